@@ -105,6 +105,21 @@ static int take_signal(const uint32_t* signals, int* number) {
   return sigwait(&given, number);
 }
 
+// Programs here only ask whether the end of others is ignored, and change that.
+struct signal_action {
+  void (*handler)(int);
+  uint32_t held;
+  int flags;
+};
+static int change_action(int number, const struct signal_action* action,
+                         struct signal_action* before) {
+  struct sigaction given = {0}, old;
+  if (action) given.sa_handler = action->handler;
+  int result = sigaction(number == 20 ? SIGCHLD : number, action ? &given : NULL, &old);
+  if (before) *before = (struct signal_action){.handler = old.sa_handler};
+  return result;
+}
+
 static int new_settings(struct spawn_settings** place) {
   *place = calloc(1, sizeof **place);
   return 0;
@@ -444,6 +459,7 @@ static const struct {
     {"posix_spawnattr_setflags", set_spawn_flags},
     {"posix_spawnattr_setsigmask", set_spawn_signals},
     {"pthread_sigmask", signal_mask},
+    {"sigaction", change_action},
     {"sigpending", waiting_signals},
     {"sigwait", take_signal},
     {"posix_spawn_file_actions_init", new_settings},

@@ -70,12 +70,30 @@ extend Runtime:
         Memory.copy_memory(result, best, size)
 
     rt_array_equals(description=int, left=int, right=int, count=int) -> bool:
-        equals = Memory.load_i64(description + TypeDescription.equals)
         size = Memory.load_i64(description + TypeDescription.size)
+        kind = Memory.load_u8(description + TypeDescription.row_kind)
+        if kind != RowKind.other:
+            return self.same_numbers(kind, left, right, count * size)
+        equals = Memory.load_i64(description + TypeDescription.equals)
         for i in range(count):
             if Machine.call_function_2(equals, left + i * size, right + i * size) == 0:
                 return false
         return true
+
+    same_numbers(kind=int, left=int, right=int, size=int) -> bool:
+        if kind == RowKind.bytes:
+            return self.same_bytes(left, right, size)
+        i = 0
+        if kind == RowKind.floats:
+            while i < size and Memory.load_f64(left + i) == Memory.load_f64(right + i):
+                i += 8
+        else:
+            while i < size and self.short_float(left + i) == self.short_float(right + i):
+                i += 4
+        return i >= size
+
+    short_float(address=int) -> f32:
+        return f32.from_bits(u32(Memory.load_u32(address)))
 
     rt_array_hash(description=int, first=int, count=int) -> int:
         hash = Memory.load_i64(description + TypeDescription.hash)

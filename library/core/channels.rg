@@ -138,7 +138,15 @@ extend Runtime:
             if self.is_stand_in(channel):
                 self.receive_from_afar(channel, result)
                 return
-        self.wait_for_returns()
+        if self.expects_returns():
+            self.rt_retain(channel)
+            self.rt_task_yield()
+            self.receive_value(channel, result)
+            self.rt_release(channel)
+        else:
+            self.receive_value(channel, result)
+
+    receive_value(channel=int, result=int):
         received = false
         size = self.channel_value_size(channel)  # the channel may be gone when the wait is over
         if not self.rt_task_exiting():
@@ -153,12 +161,13 @@ extend Runtime:
         if not received:
             Memory.fill_memory(result, 0, size)
 
-    # Tasks that end may still hold a value, which comes before all others.
-    wait_for_returns():
+    # Tasks that end may still hold a value, which comes before all others. True once when there are any.
+    expects_returns() -> bool:
         place = Machine.runtime_block() + ThreadBlock.woken_to_end
-        if Memory.load_i64(place) != 0 and not self.rt_task_exiting():
-            Memory.store_64(place, 0)
-            self.rt_task_yield()
+        if Memory.load_i64(place) == 0 or self.rt_task_exiting():
+            return false
+        Memory.store_64(place, 0)
+        return true
 
     # A value for a task that must end goes to the next one who waits, else back to the head of the
     # channel, behind those that came back before.

@@ -117,7 +117,8 @@ MapObject:
     entry_size = 56     # these two have 4 bytes each
     value_offset = 60
     slots = 64
-    mask = 72
+    mask = 72           # these two as well
+    first = 76          # the position of the first used entry
     shift = 80
     numbers = 88
     size = 96
@@ -156,6 +157,7 @@ TypeDescription:
     compare = 40  # negative: the first comes before the second; records say no more than this
     text = 48
     key_kind = 56
+    row_kind = 57
     order_text = 60  # where a record has the text that it is ordered by, or -1
     is_reference = 64
     write = 72  # these two only where values travel between the threads of a page
@@ -167,6 +169,13 @@ KeyKind:
     number = 1
     text = 2
     word = 3
+
+# How values that lie one behind the other are compared without calls.
+RowKind:
+    other = 0  # not at all
+    bytes = 1
+    floats = 2
+    short_floats = 3
 
 RecordDescription:
     name = 0
@@ -280,6 +289,7 @@ ThreadBlock:
     endings = 2360  # see `Endings`
 
     # For threads with callbacks; see `rt_callback_run`.
+    guests_outside = 2392  # the first of the guests that are in outside code
     stand_in = 2088
     principal = 2096
     turn = 2104

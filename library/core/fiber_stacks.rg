@@ -80,17 +80,26 @@ elif not comptime.is_web:
             return Memory.load_i64(thread + ThreadBlock.segment) != 0 and fiber == Memory.load_i64(thread + ThreadBlock.lowest_fiber)
 
 extend Runtime:
-    # A larger piece of stack for a function whose frame does not fit.
+    # A larger piece of stack for a function whose frame does not fit. Tasks may call 32 times as deep as most
+    # systems let the program itself.
     rt_stack_new_segment(needed=int, limit=int, segment=int, end=int) -> int:
         thread = Machine.runtime_block()
         size = max(needed + 848 + 15 & -16, 0x10000)
+        depth = size + (Memory.load_i64(segment + StackSegment.depth) if segment != 0 else 0)
+        if depth > 0x10000000:
+            self.rt_fail_stack()
         start = self.rt_memory_alloc(size)
+        Memory.store_64(start + StackSegment.depth, depth)
         Memory.store_64(start, segment)
-        Memory.store_64(start + StackSegment.next, 0)
+        next = Memory.load_i64(segment + StackSegment.next) if segment != 0 else 0
+        Memory.store_64(start + StackSegment.next, next)
         Memory.store_64(start + StackSegment.size, size)
         Memory.store_64(start + StackSegment.saved_limit, limit)
         Memory.store_64(start + StackSegment.saved_end, end)
         Memory.store_64(start + StackSegment.caller, 0)
+        # One that was too small serves behind this one.
+        if next != 0:
+            Memory.store_64(next, start)
         if segment != 0:
             Memory.store_64(segment + StackSegment.next, start)
         Memory.store_64(thread + ThreadBlock.stack_limit, start + StackLimit.offset)

@@ -177,7 +177,7 @@ HeldElements:
 
 extend Runtime:
     rt_elements_hold(held=int, container=int, location=int) -> int:
-        first = self.current_fiber() + Fiber.held_elements
+        first = Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber) + Fiber.held_elements
         Memory.store_64(held + HeldElements.next, Memory.load_i64(first))
         Memory.store_64(held + HeldElements.container, container)
         Memory.store_64(held + HeldElements.words, Memory.load_i64(container))
@@ -189,16 +189,15 @@ extend Runtime:
 
     # Ends all that was held since, too.
     rt_elements_release(held=int):
-        Memory.store_64(self.current_fiber() + Fiber.held_elements, Memory.load_i64(held + HeldElements.next))
+        fiber = Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber)
+        Memory.store_64(fiber + Fiber.held_elements, Memory.load_i64(held + HeldElements.next))
 
     # Whatever lets others run ends with this: a wait, a call of outside code, a callback.
     rt_elements_check():
         fiber = self.current_fiber()
-        if Memory.load_i64(fiber + Fiber.held_elements) != 0:
-            self.compare_elements(fiber)
-
-    compare_elements(fiber=int):
         held = Memory.load_i64(fiber + Fiber.held_elements)
+        if held == 0:
+            return
         when not comptime.is_web:
             if Memory.load_i64(fiber + Fiber.state) != FiberState.running:
                 return  # its thread only looks for others who can go on
@@ -206,13 +205,8 @@ extend Runtime:
             container = Memory.load_i64(held + HeldElements.container)
             for i in range(0, 24, 8):
                 if Memory.load_i64(container + i) != Memory.load_i64(held + HeldElements.words + i):
-                    message = "elements were added or removed while this call works on them"
-                    self.rt_fail(message, Memory.load_i64(held + HeldElements.location))
+                    self.fail_changed(held)
             held = Memory.load_i64(held + HeldElements.next)
 
-    # A task that has to end works on nothing more.
-    let_elements_go(fiber=int):
-        held = Memory.load_i64(fiber + Fiber.held_elements)
-        while held != 0:
-            Memory.store_64(held + HeldElements.container, held + HeldElements.words)
-            held = Memory.load_i64(held + HeldElements.next)
+    fail_changed(held=int):
+        self.rt_fail("elements were added or removed while this call works on them", Memory.load_i64(held + HeldElements.location))

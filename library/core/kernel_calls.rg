@@ -6,6 +6,7 @@ when comptime.architecture == "x64":
     KernelCall:
         read = 0
         write = 1
+        seek = 8
         open = 257
         close = 3
         file_status = 332
@@ -58,6 +59,7 @@ elif comptime.architecture == "arm64":
     KernelCall:
         read = 63
         write = 64
+        seek = 62
         open = 56
         close = 57
         file_status = 291
@@ -110,6 +112,7 @@ else:
     KernelCall:
         read = 3
         write = 4
+        seek = 19
         open = 295
         close = 6
         file_status = 383
@@ -158,6 +161,14 @@ else:
     OpenFlag:
         directory_only = 0x10000
         large_file = 0x8000
+
+KernelFolder:
+    working = -100  # in place of the handle of a folder
+
+# Among the threads of this process only.
+Futex:
+    sleep = 128
+    wake = 129
 
 # Apps may not use the newer calls for the status of a file and for renaming, which some versions of
 # Android end them for.

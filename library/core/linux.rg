@@ -63,7 +63,10 @@ extend Runtime:
         return Kernel.call_2(KernelCall.unmap_memory, start, self.whole_pages(size)) == 0
 
     write_bytes(handle=int, address=int, length=int) -> bool:
-        return self.write_all(handle, address, length) == 0
+        failed = self.write_all(handle, address, length)
+        if handle == 1 and failed == -32:
+            self.end_without_reader()
+        return failed == 0
 
     # 0, or the failure as the kernel gives it.
     write_all(handle=int, address=int, length=int) -> int:

@@ -5,6 +5,7 @@ when (comptime.is_linux or comptime.is_android) and not comptime.virtual_machine
 
 extend RuntimeServices:
     process_run(words=string) -> int:
+        self.leave_input()
         Runtime.flush_output()
         parts = words.split("\0")
         parts.pop()
@@ -19,8 +20,20 @@ extend RuntimeServices:
         Runtime.rt_memory_free(arguments)
         return result
 
+    # Whoever started this program may ignore the end of others. Then the system keeps no exit codes, here
+    # neither; a library leaves that to its host.
+    ask_for_exit_codes():
+        if not self.is_in_library():
+            action = Runtime.rt_memory_alloc(32)
+            Kernel.call_4(KernelCall.signal_action, 17, 0, action, 8)
+            if Runtime.load_pointer(action) == 1:
+                Runtime.store_pointer(action, 0)
+                Kernel.call_4(KernelCall.signal_action, 17, action, 0, 8)
+            Runtime.rt_memory_free(action)
+
     # Reads from one end of the pipe what the copy writes to the other. Closes both.
     run_program(paths=[string], arguments=0, reader=0, writer=0) -> int:
+        self.ask_for_exit_codes()
         held = self.hold_keyboard()
         process = Kernel.call_5(KernelCall.clone, 17, 0, 0, 0, 0)
         if process == 0:
@@ -78,4 +91,4 @@ extend RuntimeServices:
             result = Kernel.call_4(KernelCall.wait_process, process, status, 0, 0)
         code = Memory.load_u32(status)
         Runtime.rt_memory_free(status)
-        return self.exit_code_of(code)
+        return self.exit_code_of(code) if result >= 0 else Reason.other

@@ -30,20 +30,20 @@ extend Runtime:
 
     open_path(path=string, flags=int, mode=int) -> int:
         all_flags = flags | OpenFlag.large_file | 0x80000
-        return Kernel.call_4(KernelCall.open, -100, self.rt_string_data(path), all_flags, mode)
+        return Kernel.call_4(KernelCall.open, KernelFolder.working, self.rt_string_data(path), all_flags, mode)
 
     # Fills in what the kernel knows of a file; links are followed unless flags say otherwise.
     when comptime.is_linux:
         read_status(path=string, flags=int, status=int) -> int:
-            return Kernel.call_5(KernelCall.file_status, -100, self.rt_string_data(path), flags, 0xfff, status)
+            return Kernel.call_5(KernelCall.file_status, KernelFolder.working, self.rt_string_data(path), flags, 0xfff, status)
 
         rename_entry(path=string, target=string, replace=bool) -> int:
             flags = 0 if replace else 1
-            return Kernel.call_5(KernelCall.rename, -100, self.rt_string_data(path), -100, self.rt_string_data(target), flags)
+            return Kernel.call_5(KernelCall.rename, KernelFolder.working, self.rt_string_data(path), KernelFolder.working, self.rt_string_data(target), flags)
     else:
         # The record is put into the order that the newer call has.
         read_status(path=string, flags=int, status=int) -> int:
-            result = Kernel.call_4(AppCall.file_status, -100, self.rt_string_data(path), status, flags)
+            result = Kernel.call_4(AppCall.file_status, KernelFolder.working, self.rt_string_data(path), status, flags)
             mode = Memory.load_u16(status + AppStatus.mode)
             Memory.store_64(status + 112, Memory.load_i64(status + 88))
             Memory.store_64(status + 120, Memory.load_i64(status + 96))
@@ -59,7 +59,7 @@ extend Runtime:
                 self.rt_memory_free(status)
                 if found == 0:
                     return -17
-            return Kernel.call_4(AppCall.rename, -100, self.rt_string_data(path), -100, self.rt_string_data(target))
+            return Kernel.call_4(AppCall.rename, KernelFolder.working, self.rt_string_data(path), KernelFolder.working, self.rt_string_data(target))
 
     poll_requests(requests=int, count=int, time=int):
         Kernel.call_5(KernelCall.poll, requests, count, time, 0, 0)
@@ -180,6 +180,11 @@ extend RuntimeServices:
             size = Kernel.call_3(KernelCall.read, handle, address, limit)
         return Runtime.service_result(size)
 
+    # Only a file takes back what was read from it. On 32 bits the new place may be no number of the kernel's.
+    unread_input(size=int) -> bool:
+        place = Kernel.call_3(KernelCall.seek, 0, -size, 1)
+        return place >= 0 or place == -75
+
     # Another program that has the same handle may have told it not to wait.
     wait_for_input(handle=int):
         request = Runtime.rt_memory_alloc(8)
@@ -217,7 +222,7 @@ extend RuntimeServices:
     remove_entry(path=string, flags=int) -> int:
         if not self.is_path(path):
             return Reason.invalid_name
-        result = Kernel.call_3(KernelCall.unlink, -100, Runtime.rt_string_data(path), flags)
+        result = Kernel.call_3(KernelCall.unlink, KernelFolder.working, Runtime.rt_string_data(path), flags)
         return Runtime.service_result(result)
 
     path_information(path=string, what=int) -> int:
@@ -251,7 +256,7 @@ extend RuntimeServices:
         return self.directory_create_with(path, 0x1ff) if self.is_path(path) else Reason.invalid_name
 
     directory_create_with(path=string, mode=int) -> int:
-        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, -100, Runtime.rt_string_data(path), mode))
+        return Runtime.service_result(Kernel.call_3(KernelCall.make_directory, KernelFolder.working, Runtime.rt_string_data(path), mode))
 
     # The same people may use the target, whose owner has these rights at least, and it was written last when
     # the other one was. The time of its last use stays.
@@ -259,12 +264,12 @@ extend RuntimeServices:
         status = Runtime.rt_memory_alloc(256)
         if Runtime.read_status(path, 0x100, status) == 0:
             rights = Memory.load_u16(status + 28) & 0x1ff | least
-            Kernel.call_3(KernelCall.set_rights, -100, Runtime.rt_string_data(target), rights)
+            Kernel.call_3(KernelCall.set_rights, KernelFolder.working, Runtime.rt_string_data(target), rights)
             Memory.store_64(status, 0)
             Memory.store_64(status + 8, 0x3ffffffe)
             Memory.store_64(status + 16, Memory.load_i64(status + 112))
             Memory.store_64(status + 24, Memory.load_u32(status + 120))
-            Kernel.call_4(KernelCall.set_times, -100, Runtime.rt_string_data(target), status, 0x100)
+            Kernel.call_4(KernelCall.set_times, KernelFolder.working, Runtime.rt_string_data(target), status, 0x100)
         Runtime.rt_memory_free(status)
 
     # One of PathKind, or why there is none.
@@ -277,10 +282,10 @@ extend RuntimeServices:
 
     copy_link(path=string, target=string) -> int:
         buffer = Runtime.rt_memory_alloc(4097)
-        result = Kernel.call_4(KernelCall.read_link, -100, Runtime.rt_string_data(path), buffer, 4096)
+        result = Kernel.call_4(KernelCall.read_link, KernelFolder.working, Runtime.rt_string_data(path), buffer, 4096)
         if result >= 0:
             Memory.store_8(buffer + result, 0)
-            result = Kernel.call_3(KernelCall.make_link, buffer, -100, Runtime.rt_string_data(target))
+            result = Kernel.call_3(KernelCall.make_link, buffer, KernelFolder.working, Runtime.rt_string_data(target))
         Runtime.rt_memory_free(buffer)
         return Runtime.service_result(result)
 
@@ -318,7 +323,7 @@ extend RuntimeServices:
     program_path() -> null(string):
         buffer = Runtime.rt_memory_alloc(4097)
         result = null(string)
-        size = Kernel.call_4(KernelCall.read_link, -100, Runtime.rt_string_data("/proc/self/exe"), buffer, 4096)
+        size = Kernel.call_4(KernelCall.read_link, KernelFolder.working, Runtime.rt_string_data("/proc/self/exe"), buffer, 4096)
         if size > 0:
             Memory.store_8(buffer + size, 0)
             result = Runtime.rt_string_from_c(buffer, true)

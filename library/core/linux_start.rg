@@ -21,7 +21,7 @@ extend Runtime:
     fill_standard_handles():
         handle = 0
         while handle >= 0 and handle < 3:
-            handle = Kernel.call_4(KernelCall.open, -100, self.rt_string_data("/dev/null"), 0, 0)
+            handle = Kernel.call_4(KernelCall.open, KernelFolder.working, self.rt_string_data("/dev/null"), 0, 0)
         Kernel.call_1(KernelCall.close, handle)
 
     program_arguments(text_description=int, arguments=int) -> int:

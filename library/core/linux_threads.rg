@@ -64,10 +64,10 @@ extend Runtime:
     # Sleeps while the lower half of the word has the value, at most for the time of a record. Here and
     # in what ends a sleep nothing takes memory: threads from outside, which have none, come here, too.
     sleep_on(place=int, value=int, time=int):
-        Kernel.call_4(KernelCall.futex, place, 128, value, time)
+        Kernel.call_4(KernelCall.futex, place, Futex.sleep, value, time)
 
     wake_sleeper_on(place=int):
-        Kernel.call_3(KernelCall.futex, place, 129, 1)
+        Kernel.call_3(KernelCall.futex, place, Futex.wake, 1)
 
     # The alarm ends the wait of a thread that waits for sockets. It is a handle that can be read once
     # somebody has written a number to it.

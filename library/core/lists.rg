@@ -35,6 +35,7 @@ extend Runtime:
         if data == 0:
             data = self.take_block(capacity * size)
         else:
+            self.keep_for_outside(list)
             data = self.resize_block(data, Memory.load_i64(list + ListObject.count) * size, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
@@ -93,6 +94,7 @@ extend Runtime:
 
     # An element's own code may use the list while it ends, so the elements are taken out first.
     rt_list_clear(list=int):
+        self.keep_for_outside(list)
         data = Memory.load_i64(list + ListObject.data)
         count = Memory.load_i64(list + ListObject.count)
         Memory.store_64(list + ListObject.data, 0)
@@ -201,10 +203,14 @@ extend Runtime:
         if left == right:
             return true
         element = Memory.load_i64(left + ListObject.element)
-        equals = Memory.load_i64(element + TypeDescription.equals)
         size = Memory.load_i64(element + TypeDescription.size)
-        if Memory.load_i64(left + ListObject.count) != Memory.load_i64(right + ListObject.count):
+        count = Memory.load_i64(left + ListObject.count)
+        if count != Memory.load_i64(right + ListObject.count):
             return false
+        kind = Memory.load_u8(element + TypeDescription.row_kind)
+        if kind != RowKind.other:
+            return self.same_numbers(kind, Memory.load_i64(left + ListObject.data), Memory.load_i64(right + ListObject.data), count * size)
+        equals = Memory.load_i64(element + TypeDescription.equals)
         i = 0
         while i < min(Memory.load_i64(left + ListObject.count), Memory.load_i64(right + ListObject.count)):
             a = Memory.load_i64(left + ListObject.data) + i * size

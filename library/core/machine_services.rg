@@ -3,6 +3,7 @@ when comptime.virtual_machine
 foreign HostServices("vm"):
     environment_variable(name=string) -> int = "vm_environment_variable"
     run_command(command_line=string) -> int = "vm_run_command"
+    unread_input(size=int) -> int = "vm_unread_input"
     open_file(path=string, write=int, append=int, unused=int) -> int = "vm_open_file"
     close_file(handle=int) -> int = "vm_close_file"
     delete_file(path=string) -> int = "vm_delete_file"
@@ -142,8 +143,12 @@ extend RuntimeServices:
     environment_variable(name=string) -> null(string):
         return Runtime.host_text(HostServices.environment_variable(name)) if self.is_variable_name(name) else null
 
+    unread_input(size=int) -> bool:
+        return HostServices.unread_input(size) == 1
+
     # Program and arguments come each with a zero byte behind it; the host splits one text into words.
     process_run(words=string) -> int:
+        self.leave_input()
         Runtime.flush_output()
         parts = words.split("\0")
         return HostServices.run_command(Runtime.command_line(parts, 0, length(parts) - 1))

@@ -80,6 +80,8 @@ extend Runtime:
             elif written == 0 or self.error_number() == 35:
                 self.sleep_thread(1000)
             elif self.error_number() != 4:
+                if handle == 1 and self.error_number() == 32:
+                    self.end_without_reader()
                 return false
         return true
 

@@ -11,6 +11,7 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     copy_handle(file=i32) -> i32 = "dup"
     close(file=i32) -> i32
     read(file=i32, address=word, size=word) -> word
+    seek(file=i32, distance=i64, origin=i32) -> i64 = "lseek"
     delete(path=string) -> i32 = "unlink"
     move(path=string, target=string) -> i32 = "rename"
     move_new(path=string, target=string, flags=u32) -> i32 = "renamex_np"
@@ -35,6 +36,7 @@ foreign Files("/usr/lib/libSystem.B.dylib"):
     set_flags(attributes=word, flags=i32) -> i32 = "posix_spawnattr_setflags"
     set_signal_mask(attributes=word, signals=word) -> i32 = "posix_spawnattr_setsigmask"
     wait_for(process=i32, status=word, options=i32) -> i32 = "waitpid"
+    signal_action(number=i32, action=word, before=word) -> i32 = "sigaction"
     signal_mask(change=i32, signals=word, before=word) -> i32 = "pthread_sigmask"
     waiting_signals(signals=word) -> i32 = "sigpending"
     take_signal(signals=word, number=word) -> i32 = "sigwait"
@@ -255,7 +257,23 @@ extend RuntimeServices:
         Files.random(Machine.list_data(bytes), length(bytes))
         return true
 
+    # Only a file takes back what was read from it.
+    unread_input(size=int) -> bool:
+        return Files.seek(0, -size, 1) >= 0
+
+    # Whoever started this program may ignore the end of others. Then the system keeps no exit codes, here
+    # neither; a library leaves that to its host.
+    ask_for_exit_codes():
+        if Memory.load_i64(Runtime.main_block() + ThreadBlock.library_depth) == 0:
+            action = Runtime.rt_memory_alloc(16)
+            Files.signal_action(20, 0, action)
+            if Memory.load_i64(action) == 1:
+                Memory.store_64(action, 0)
+                Files.signal_action(20, action, 0)
+            Runtime.rt_memory_free(action)
+
     process_run(words=string) -> int:
+        self.leave_input()
         Runtime.flush_output()
         parts = words.split("\0")
         parts.pop()
@@ -266,6 +284,7 @@ extend RuntimeServices:
         place = Runtime.rt_memory_alloc(32)
         actions = place + 8
         attributes = place + 16
+        self.ask_for_exit_codes()
         held = self.hold_keyboard()
         Memory.store_64(place + 24, self.held_by_program(held))
         Files.new_actions(actions)
@@ -280,9 +299,10 @@ extend RuntimeServices:
         result = self.failure_reason(int(started))
         if started == 0:
             process = i32(Memory.load_i32(place))
-            while Files.wait_for(process, place, 0) < 0 and Runtime.error_number() == 4:
-                pass
-            result = self.exit_code_of(Memory.load_u32(place))
+            ended = Files.wait_for(process, place, 0)
+            while ended < 0 and Runtime.error_number() == 4:
+                ended = Files.wait_for(process, place, 0)
+            result = self.exit_code_of(Memory.load_u32(place)) if ended >= 0 else Reason.other
         self.release_keyboard(held, result)
         Runtime.rt_memory_free(place)
         Runtime.rt_memory_free(arguments)

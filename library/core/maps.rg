@@ -3,8 +3,8 @@
 # a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
 # plus one, the others the bits of the hash above the mask. At least half of the slots are free.
 #
-# Each new entry gets the next number, from 1 on, and loops count by these: an entry keeps its number
-# when it moves. As long as the numbers follow one another, a number is the position plus `shift`.
+# Each new entry gets the next number, and loops count by these: an entry keeps its number when it
+# moves. As long as the numbers follow one another, a number is the position plus `shift`.
 # Otherwise they stand in `numbers`, with the next one behind the last, and `shift` is more than any.
 
 MapShift:
@@ -22,7 +22,6 @@ extend Runtime:
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
         Memory.store_32(map + MapObject.value_offset, offset)
         Memory.store_32(map + MapObject.entry_size, size)
-        Memory.store_64(map + MapObject.shift, 1)
         return map
 
     rt_map_destroy(map=int):
@@ -79,8 +78,11 @@ extend Runtime:
     # The entry of the key, or 0.
     find_entry(map=int, key=int, hash=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
-        if Memory.load_u8(description + TypeDescription.key_kind) == KeyKind.text:
+        kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.text:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
+        if kind != KeyKind.other and self.entry_size(map) == 24:
+            return self.find_word_entry(map, Memory.load_i64(key), hash)
         return self.find_compared_entry(map, key, hash)
 
     # The comparison may be the program's own and change the map; then the search begins anew.
@@ -89,7 +91,7 @@ extend Runtime:
         if slots == 0:
             return 0
         equals = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.equals)
-        mask = Memory.load_i64(map + MapObject.mask)
+        mask = Memory.load_u32(map + MapObject.mask)
         entries = Memory.load_i64(map + MapObject.entries)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -100,7 +102,7 @@ extend Runtime:
                 entry = entries + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + 8, key) != 0
-                    same_size = Memory.load_i64(map + MapObject.mask) == mask
+                    same_size = Memory.load_u32(map + MapObject.mask) == mask
                     if not same_size or Memory.load_i64(map + MapObject.entries) != entries:
                         return self.find_compared_entry(map, key, hash)
                     if found:
@@ -116,7 +118,7 @@ extend Runtime:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
-        mask = Memory.load_i64(map + MapObject.mask)
+        mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
@@ -134,7 +136,7 @@ extend Runtime:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
-        mask = Memory.load_i64(map + MapObject.mask)
+        mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
@@ -150,12 +152,12 @@ extend Runtime:
             slot = Memory.load_u32(slots + at * 4)
         return 0
 
-    # The same where key and value are words.
+    # The same where keys are words and entries have 24 bytes.
     find_word_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
-        mask = Memory.load_i64(map + MapObject.mask)
+        mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
@@ -182,7 +184,7 @@ extend Runtime:
             Memory.store_64(numbers + bound * 8 + 8, Memory.load_i64(numbers + bound * 8) + 1)
         Memory.store_64(map + MapObject.bound, bound + 1)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
-        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_i64(map + MapObject.mask), hash, bound)
+        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_u32(map + MapObject.mask), hash, bound)
         return entry
 
     enter_slot(slots=int, mask=int, hash=int, position=int):
@@ -192,7 +194,7 @@ extend Runtime:
         Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
     map_capacity(map=int) -> int:
-        return Memory.load_i64(map + MapObject.mask) + 1 >> 1
+        return Memory.load_u32(map + MapObject.mask) + 1 >> 1
 
     # Closes the gaps of removed entries. The buffer grows unless a quarter of it is free then.
     make_room(map=int):
@@ -217,9 +219,7 @@ extend Runtime:
     # Notes the numbers that the entries have, before they move.
     keep_numbers(map=int, capacity=int):
         bound = Memory.load_i64(map + MapObject.bound)
-        position = 0
-        while position < bound and not self.rt_map_entry_used(map, position):
-            position += 1
+        position = Memory.load_u32(map + MapObject.first)
         numbers = 0
         shift = self.rt_map_end(map) - Memory.load_i64(map + MapObject.count)
         if self.rt_map_entry_number(map, position) != shift:
@@ -247,13 +247,14 @@ extend Runtime:
         self.rt_memory_free(old)
         Memory.store_64(map + MapObject.entries, entries)
         Memory.store_64(map + MapObject.bound, Memory.load_i64(map + MapObject.count))
+        Memory.store_32(map + MapObject.first, 0)
 
     rebuild_slots(map=int, slot_count=int):
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
         slots = self.rt_memory_alloc(slot_count * 4)
         Memory.fill_memory(slots, 0, slot_count * 4)
         Memory.store_64(map + MapObject.slots, slots)
-        Memory.store_64(map + MapObject.mask, slot_count - 1)
+        Memory.store_32(map + MapObject.mask, slot_count - 1)
         size = self.entry_size(map)
         entry = Memory.load_i64(map + MapObject.entries)
         for i in range(Memory.load_i64(map + MapObject.bound)):
@@ -373,39 +374,51 @@ extend Runtime:
             self.fail_key(map, place, location)
         return entry + 16
 
-    # The entry leaves the map before its key and value end. Its position is not used again, since a loop
-    # would take a new entry there for an old one.
+    # The entry leaves the map before its key and value end.
     rt_map_remove(map=int, key=int) -> bool:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
             return false
+        key_type = Memory.load_i64(map + MapObject.key)
+        value_type = Memory.load_i64(map + MapObject.value)
+        if not self.needs_release(key_type) and not self.needs_release(value_type):
+            self.take_out(map, hash, entry)
+            return true
         size = self.entry_size(map)
         removed = self.rt_memory_alloc(size)
         Memory.copy_memory(removed, entry, size)
-        entries = Memory.load_i64(map + MapObject.entries)
-        self.leave_slot(map, hash, (entry - entries) / size)
-        Memory.store_64(entry, 0)
-        Memory.store_64(entry + 8, 1)  # see `first_place`
-        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
-        self.release_value(Memory.load_i64(map + MapObject.key), removed + 8)
-        self.release_value(Memory.load_i64(map + MapObject.value), removed + self.value_offset(map))
+        self.take_out(map, hash, entry)
+        self.release_value(key_type, removed + 8)
+        self.release_value(value_type, removed + self.value_offset(map))
         self.rt_memory_free(removed)
         return true
 
+    # The position is not used again, since a loop would take a new entry there for an old one.
+    take_out(map=int, hash=int, entry=int):
+        self.leave_slot(map, hash, entry)
+        Memory.store_64(entry, 0)
+        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
+        first = Memory.load_u32(map + MapObject.first)
+        if entry == Memory.load_i64(map + MapObject.entries) + first * self.entry_size(map):
+            bound = Memory.load_i64(map + MapObject.bound)
+            while first < bound and not self.rt_map_entry_used(map, first):
+                first += 1
+            Memory.store_32(map + MapObject.first, first)
+
     # Frees the slot of an entry and moves later slots up that would be cut off from their place.
-    leave_slot(map=int, hash=int, position=int):
+    leave_slot(map=int, hash=int, entry=int):
         slots = Memory.load_i64(map + MapObject.slots)
-        mask = Memory.load_i64(map + MapObject.mask)
+        mask = Memory.load_u32(map + MapObject.mask)
         size = self.entry_size(map)
-        entries = Memory.load_i64(map + MapObject.entries)
+        before = Memory.load_i64(map + MapObject.entries) - size  # slots hold the position plus one
         free = hash & mask
-        while Memory.load_u32(slots + free * 4) & mask != position + 1:
+        while before + (Memory.load_u32(slots + free * 4) & mask) * size != entry:
             free = free + 1 & mask
         at = free + 1 & mask
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
-            home = Memory.load_i64(entries + ((slot & mask) - 1) * size) & mask
+            home = Memory.load_i64(before + (slot & mask) * size) & mask
             if at - home & mask >= at - free & mask:
                 Memory.store_32(slots + free * 4, slot)
                 free = at
@@ -443,6 +456,10 @@ extend Runtime:
         entry = Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
         return entry + self.value_offset(map)
 
+    # The number of the first entry.
+    rt_map_start(map=int) -> int:
+        return self.rt_map_entry_number(map, Memory.load_u32(map + MapObject.first))
+
     # The number of the next new entry.
     rt_map_end(map=int) -> int:
         bound = Memory.load_i64(map + MapObject.bound)
@@ -456,22 +473,7 @@ extend Runtime:
     # The position of the first entry from this number on. `last` holds the answer before.
     rt_map_place(map=int, last=int, number=int) -> int:
         place = self.place_after(map, Memory.load_i64(last), number)
-        if place == 0:
-            place = self.first_place(map)
         Memory.store_64(last, place)
-        return place
-
-    # The position of the first entry. A removed one tells how much further on that is at least, or a program
-    # that takes out the first again and again would pass more of them each time.
-    first_place(map=int) -> int:
-        entries = Memory.load_i64(map + MapObject.entries)
-        size = self.entry_size(map)
-        bound = Memory.load_i64(map + MapObject.bound)
-        place = 0
-        while place < bound and Memory.load_i64(entries + place * size) == 0:
-            place += Memory.load_i64(entries + place * size + 8)
-        if place > 0:
-            Memory.store_64(entries + 8, place)
         return place
 
     # Mostly the place is the one behind the last.

@@ -194,6 +194,9 @@ extend RuntimeServices:
     environment_variable(name=string) -> null(string):
         return null
 
+    unread_input(size=int) -> bool:
+        return false
+
     process_run(words=string) -> int:
         return Reason.unavailable
 

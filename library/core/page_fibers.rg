@@ -59,6 +59,8 @@ extend Runtime:
         while true:
             self.take_finished_work()
             self.wake_sleepers()
+            when comptime.extra_pass_web:
+                self.wake_first_call()
             # The page gets its turn, too, when the program and its fibers never rest.
             is_over = self.monotonic_time() > Memory.load_i64(thread + ThreadBlock.page_turn_end)
             fiber = 0 if is_over else self.next_fiber(thread)
@@ -73,12 +75,12 @@ extend Runtime:
             else:
                 self.run_fiber(thread, fiber)
 
-    # While workers run a loop, its caller is the only one that may go on, and only at the end.
+    # While workers run a loop, its caller is the only one that may go on.
     next_fiber(thread=int) -> int:
         when comptime.extra_pass_web:
             loop = Memory.load_i64(thread + ThreadBlock.waiting_loop)
             if loop != 0:
-                return Memory.load_i64(loop + SharedLoop.fiber) if Memory.load_i64(loop + SharedLoop.unfinished) == 0 else 0
+                return Memory.load_i64(loop + SharedLoop.fiber) if Memory.load_i64(loop + SharedLoop.awake) != 0 else 0
         return self.take_ready()
 
     is_reachable(thread=int, fiber=int) -> bool:

@@ -141,8 +141,8 @@ extend Runtime:
         Memory.store_64(record + ParallelCall.home, home)
         if mode & ParallelCall.goes_home != 0 and home != 0:
             self.post(Memory.load_i64(home), record, Message.call_home)
-        elif self.has_other_work():
-            self.add_job(trampoline, record, 1)
+        elif self.has_other_work() or Memory.load_i64(self.current_fiber() + Fiber.owner) != 0:
+            self.add_job(trampoline, record, 1)  # and goes on when the task has to end
         else:
             Machine.call_function_1(trampoline, record)
         guest = self.current_guest()

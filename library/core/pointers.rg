@@ -37,6 +37,7 @@ StackSegment:
     saved_limit = 32
     saved_end = 40
     caller = 48
+    depth = 56  # bytes of this segment and those before it
     header_size = 64
 
 # How far the frames of a segment may come down towards its start.

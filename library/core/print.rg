@@ -103,6 +103,16 @@ else:
                 self.write_output(output)
 
 extend Runtime:
+    # Nobody reads any more what the program prints. It ends as others do, also when whoever started it ignores
+    # the signal for that; for a library the host decides. What libraries still do at the end may print.
+    end_without_reader():
+        first = self.main_block()
+        is_lost = Memory.load_i64(first + ThreadBlock.output_lost) != 0
+        if not is_lost and Memory.load_i64(first + ThreadBlock.library_depth) == 0:
+            Memory.store_64(first + ThreadBlock.output_lost, 1)
+            self.unlock(first + ThreadBlock.output_lock)
+            self.end_process(141)
+
     write_output(output=int):
         size = Memory.load_i64(output + TextBuilder.length)
         if size > 0:

@@ -184,6 +184,17 @@ extend RuntimeServices:
         Runtime.unlock(lock)
         return length(bytes) - start
 
+    # The program that is started next goes on where the last reader stopped: what was read too early goes
+    # back. Who reads just now takes it anyway.
+    leave_input():
+        block = Runtime.main_block()
+        if Runtime.try_lock(block + ThreadBlock.input_lock):
+            place = Memory.load_i64(block + ThreadBlock.input_place)
+            size = Memory.load_i64(block + ThreadBlock.input_end) - place
+            if size > 0 and self.unread_input(size):
+                Memory.store_64(block + ThreadBlock.input_end, place)
+            Runtime.unlock(block + ThreadBlock.input_lock)
+
     # The number of bytes that are there; 0 at the end of the input.
     waiting_input() -> int:
         block = Runtime.main_block()
@@ -216,4 +227,4 @@ extend RuntimeServices:
 when not comptime.virtual_machine:
     extend RuntimeServices:
         output_is_terminal() -> bool:
-            return Runtime.flush_each_line()
+            return not comptime.is_web and Runtime.flush_each_line()

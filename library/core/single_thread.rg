@@ -1,15 +1,24 @@
 when not comptime.extra_pass
 
-# Parallel work where there is one thread only: it runs at once.
+# Parallel work where there is one thread only.
+
+ParallelCall:
+    done = 0
+    fiber = 8
 
 extend Runtime:
     when not comptime.extra_pass_web:
+        # The call is a task of its own: it goes on when the one that waits for it has to end.
         rt_task_call(home=int, mode=int, trampoline=int, record=int):
-            self.rt_task_yield()
-            Machine.call_function_1(trampoline, record)
+            Memory.store_64(record + ParallelCall.done, 0)
+            Memory.store_64(record + ParallelCall.fiber, self.current_fiber())
+            self.make_ready(self.new_fiber(trampoline, record))
+            while Memory.load_i64(record + ParallelCall.done) == 0:
+                self.rt_fiber_suspend()
 
         rt_task_call_done(record=int):
-            pass
+            Memory.store_64(record + ParallelCall.done, 1)
+            self.wake_waiting(Memory.load_i64(record + ParallelCall.fiber))
 
         rt_task_new_identifier(outside=bool) -> int:
             return 0
@@ -34,6 +43,9 @@ extend Runtime:
     guest_count() -> int:
         return 0
 
+    keep_for_outside(list=int):
+        pass
+
     rt_thread_main(block=int):
         Machine.trap()
 
@@ -46,6 +58,9 @@ extend Runtime:
     # Channels and the output need no lock.
     lock(place=int):
         pass
+
+    try_lock(place=int) -> bool:
+        return true
 
     unlock(place=int):
         pass

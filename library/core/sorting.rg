@@ -18,8 +18,11 @@ extend Runtime:
             return
         data = Memory.load_i64(list + ListObject.data)
         capacity = Memory.load_i64(list + ListObject.capacity)
+        element = Memory.load_i64(list + ListObject.element)
+        if Memory.load_u8(element + TypeDescription.key_kind) == KeyKind.number:
+            self.keep_for_outside(list)
         self.clear_words(list + ListObject.count, list + ListObject.size)
-        sorted = self.sort_values(Memory.load_i64(list + ListObject.element), data, count)
+        sorted = self.sort_values(element, data, count)
 
         # What the program's own code has added meanwhile comes behind.
         added = Memory.load_i64(list + ListObject.data)
@@ -238,6 +241,7 @@ extend Runtime:
 
     # What is no number goes to the end.
     rt_list_sort_floats(list=int):
+        self.keep_for_outside(list)
         count = Memory.load_i64(list + ListObject.count)
         data = Memory.load_i64(list + ListObject.data)
         numbers = self.put_numbers_first(data, count)

@@ -178,8 +178,8 @@ extend Runtime:
         self.append_letter(builder, char("["))
         written = false
         end = self.rt_map_end(map)
-        position = 0
-        number = self.rt_map_entry_number(map, 0)
+        position = Memory.load_u32(map + MapObject.first)
+        number = self.rt_map_start(map)
         while number < end:
             if self.rt_map_entry_used(map, position):
                 if written:

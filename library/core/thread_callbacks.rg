@@ -37,7 +37,8 @@ extend Runtime:
         for i in range(Guest.word_count):
             Memory.store_64(target + i * 8, Memory.load_i64(source + i * 8))
 
-    # Before the thread goes into outside code or sleeps. The result says how to come back.
+    # Before the thread goes into outside code or sleeps. The result says how to come back: for guests it is
+    # their record, else an odd number that shows whether guests were here since.
     rt_turn_leave() -> int:
         thread = Machine.runtime_block()
         block = Memory.load_i64(thread + ThreadBlock.stand_in)
@@ -45,21 +46,29 @@ extend Runtime:
             return 0
         fiber = self.current_fiber()
         if Memory.load_i64(fiber + Fiber.home) != 0:
+            Memory.store_64(fiber + Fiber.next, Memory.load_i64(thread + ThreadBlock.guests_outside))
+            Memory.store_64(thread + ThreadBlock.guests_outside, fiber)
             self.leave_as_guest(fiber)
             return fiber
         self.copy_stack_words(block + ThreadBlock.stack_limit, thread + ThreadBlock.stack_limit)
         Context.set(block)
+        way = Memory.load_i64(thread + ThreadBlock.guest_count) * 2 + 1
         self.unlock(thread + ThreadBlock.turn)
-        return 1
+        return way
 
     rt_turn_return(way=int):
-        if way == 1:
+        if way & 1 != 0:
             thread = Memory.load_i64(Machine.runtime_block() + ThreadBlock.principal)
             self.take_turn(thread)
             Context.set(thread)
-            self.rt_elements_check()
+            if Memory.load_i64(thread + ThreadBlock.guest_count) * 2 + 1 != way:
+                self.rt_elements_check()
         elif way != 0:
             self.enter_as_guest(way)
+            place = Machine.runtime_block() + ThreadBlock.guests_outside
+            while Memory.load_i64(place) != way:
+                place = Memory.load_i64(place) + Fiber.next
+            Memory.store_64(place, Memory.load_i64(way + Fiber.next))
 
     # Who waits holds the gate, so that a thread which leaves and comes back at once does not get ahead.
     take_turn(thread=int):
@@ -129,6 +138,27 @@ extend Runtime:
         self.unlock(thread + ThreadBlock.turn)
         if has_work:
             self.end_doze(thread)
+
+    # Before the buffer of a list moves or ends: outside code that works on it would go on in the old one, on
+    # another thread and at this very moment.
+    keep_for_outside(list=int):
+        thread = Machine.runtime_block()
+        if Memory.load_i64(thread + ThreadBlock.stand_in) == 0:
+            return
+        guest = self.current_guest()
+        if guest != 0 and Memory.load_i64(Memory.load_i64(guest + Guest.fiber_before) + Fiber.state) == FiberState.running:
+            self.refuse_change(Memory.load_i64(guest + Guest.fiber_before), list)
+        outside = Memory.load_i64(thread + ThreadBlock.guests_outside)
+        while outside != 0:
+            self.refuse_change(outside, list)
+            outside = Memory.load_i64(outside + Fiber.next)
+
+    refuse_change(fiber=int, list=int):
+        held = Memory.load_i64(fiber + Fiber.held_elements)
+        while held != 0:
+            if Memory.load_i64(held + HeldElements.container) == list + ListObject.count:
+                self.fail_changed(held)
+            held = Memory.load_i64(held + HeldElements.next)
 
     # The running fiber when it is a guest, else 0. Guests do not take part in the tasks of the thread:
     # each waits by itself, until a word is no longer 0.

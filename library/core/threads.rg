@@ -117,6 +117,9 @@ extend Runtime:
                 self.sleep_on(place, 2, 0)
             state = Atomic.compare_swap(place, 0, 2)
 
+    try_lock(place=int) -> bool:
+        return Atomic.compare_swap(place, 0, 1) == 0
+
     unlock(place=int):
         if Atomic.compare_swap(place, 1, 0) != 1:
             Atomic.compare_swap(place, 2, 0)

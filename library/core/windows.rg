@@ -109,15 +109,13 @@ extend Runtime:
         self.rt_memory_free(written)
         return works
 
-    # Programs without a console are normal here, and nobody misses what they print. When the reader has
-    # gone, a program ends as it does on other systems; for a library the host decides that.
+    # Programs without a console are normal here, and nobody misses what they print.
     is_output_unwanted() -> bool:
         match int(Kernel.last_error()):
             case 6:
                 return true
             case 109, 232, 233:
-                if Memory.load_i64(self.main_block() + ThreadBlock.library_depth) == 0:
-                    self.end_process(141)
+                self.end_without_reader()
         return false
 
     # For a thread that has no memory. The calls stay on its own stack.

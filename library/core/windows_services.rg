@@ -6,6 +6,7 @@ foreign Files("kernel32", text="utf16"):
     open(path=string, access=u32, sharing=u32, security=word, disposition=u32, flags=u32, template=word) -> word = "CreateFileW"
     read(handle=word, address=word, size=u32, got=word, overlapped=word) -> i32 = "ReadFile"
     information(path=string, level=i32, result=word) -> i32 = "GetFileAttributesExW"
+    seek(handle=word, distance=i32, upper_half=word, origin=u32) -> u32 = "SetFilePointer"
     handle_information(handle=word, result=word) -> i32 = "GetFileInformationByHandle"
     set_times(handle=word, created=word, used=word, written=word) -> i32 = "SetFileTime"
     console_mode(handle=word, result=word) -> i32 = "GetConsoleMode"
@@ -62,9 +63,9 @@ extend RuntimeServices:
     # A path as the system takes it at any length: it refuses those that are longer than 247 or 259
     # characters, unless they are complete and have a mark in front. Behind such a mark it knows only "\".
     any_path(path=string) -> string:
-        if path.starts_with("\\\\?\\"):
-            marked = path
-            marked.replace("/", "\\")
+        marked = path
+        marked.replace("/", "\\")
+        if marked.starts_with("\\\\?\\"):
             return marked
         limit = 248
         buffer = Runtime.rt_memory_alloc(limit * 2)
@@ -383,6 +384,17 @@ extend RuntimeServices:
         generate = Runtime.system_function("bcrypt.dll", "BCryptGenRandom")
         return generate != 0 and Runtime.short_result(Platform.call_4(generate, 0, Machine.list_data(bytes), length(bytes), 2)) == 0
 
+    # Only a file takes back what was read from it.
+    unread_input(size=int) -> bool:
+        input = Runtime.system_handle(0)
+        if Kernel.file_type(input) != 1:
+            return false
+        upper_half = Runtime.rt_memory_alloc(8)
+        Memory.store_64(upper_half, -1)
+        place = Files.seek(input, i32(-size), upper_half, 1)
+        Runtime.rt_memory_free(upper_half)
+        return place != 0xffffffff or Kernel.last_error() == 0
+
     # The system would hand a batch file to its shell, which reads the arguments anew.
     is_batch_file(program=string) -> bool:
         end = length(program)
@@ -392,6 +404,7 @@ extend RuntimeServices:
         return name.ends_with(".bat") or name.ends_with(".cmd")
 
     process_run(words=string) -> int:
+        self.leave_input()
         Runtime.flush_output()
         parts = words.split("\0")
         parts.pop()

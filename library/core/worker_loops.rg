@@ -11,16 +11,18 @@ SharedLoop:
     unfinished = 32
     transfer = 40
     fiber = 48
-    helpers = 56  # how many workers
-    size = 64
+    helpers = 56  # a bit for each worker that takes part
+    awake = 64    # 1 when the caller has something to do
+    size = 72
 
-    # Microseconds of all passes from which on they go to the workers, and how long they run here
-    # when they seemed to take less.
-    worth_sharing = 800
-    patience = 1000
+    # Nanoseconds below which one worker does all that is left.
+    worth_sharing = 800000
 
-# What the function that moves the variables of a loop is asked to do.
+# What the function that moves the variables of a loop is asked to do. In its place stands 0 when the caller
+# must not wait, and 1 when the variables cannot travel.
 Transfer:
+    stays_here = 1
+
     write_variables = 0
     read_variables = 1
     write_results = 2
@@ -38,64 +40,87 @@ extend Runtime:
         return Machine.call_function_3(function, frame, stream, request)
 
     rt_loop_run(worker=int, frame=int, count=int, transfer=int):
-        done = 0
-        if transfer != 0 and count > 1 and Workers.free_worker(0) != 0:
-            # Nanoseconds of one pass.
-            time = Memory.load_i64(self.time_of(worker))
-            if time != 0 and time * count < SharedLoop.worth_sharing * 1000:
-                done = self.run_for_a_while(worker, frame, count)
-            if done < count:
-                self.share_passes(worker, frame, done, count, transfer)
-                done = count
-        for i in range(done, count):
-            Machine.call_function_2(worker, frame, i)
+        if transfer > Transfer.stays_here and count > 0 and self.has_helpers():
+            self.share_passes(worker, frame, count, transfer)
+        else:
+            for i in range(count):
+                Machine.call_function_2(worker, frame, i)
+                if transfer != 0 and self.monotonic_time() > Memory.load_i64(Machine.runtime_block() + ThreadBlock.page_turn_end):
+                    self.let_page_go_on()
         self.rt_memory_free(frame)
 
-    # How many passes have run.
-    run_for_a_while(worker=int, frame=int, count=int) -> int:
-        start = self.monotonic_time()
-        elapsed = 0
-        done = 0
-        while done < count and elapsed < SharedLoop.patience:
-            for _ in range(min(count - done, 16)):
-                Machine.call_function_2(worker, frame, done)
-                done += 1
-            elapsed = self.monotonic_time() - start
-        Memory.store_64(self.time_of(worker), elapsed * 1000 / done + 1)
-        return done
+    # Between passes that nobody else can do. The other tasks of the program stand still here, too.
+    let_page_go_on():
+        loop = self.rt_memory_alloc(SharedLoop.size)
+        Memory.store_64(loop + SharedLoop.fiber, self.current_fiber())
+        Memory.store_64(loop + SharedLoop.awake, 1)
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, loop)
+        self.rt_fiber_suspend()
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, 0)
+        self.rt_memory_free(loop)
 
     # The other tasks of the program stand still until the end: they could change what the passes read.
-    share_passes(worker=int, frame=int, first=int, count=int, transfer=int):
+    share_passes(worker=int, frame=int, count=int, transfer=int):
         loop = self.rt_memory_alloc(SharedLoop.size)
+        self.clear_words(loop, loop + SharedLoop.size)
         Memory.store_64(loop, worker)
         Memory.store_64(loop + SharedLoop.frame, frame)
         Memory.store_64(loop + SharedLoop.count, count)
-        Memory.store_64(loop + SharedLoop.next, first)
-        Memory.store_64(loop + SharedLoop.unfinished, count - first)
+        Memory.store_64(loop + SharedLoop.unfinished, count)
         Memory.store_64(loop + SharedLoop.transfer, transfer)
         Memory.store_64(loop + SharedLoop.fiber, self.current_fiber())
-        threads = [int]
-        number = Workers.free_worker(0)
-        while number != 0 and length(threads) < count - first:
-            threads.push(number)
-            number = Workers.free_worker(number)
-        Memory.store_64(loop + SharedLoop.helpers, length(threads))
-        for thread in threads:
-            self.send_variables(loop, thread)
-        for _ in range(2):
-            for thread in threads:
-                self.send_passes(loop, thread)
         Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, loop)
         while Memory.load_i64(loop + SharedLoop.unfinished) > 0:
+            self.call_helpers(loop)
+            Memory.store_64(loop + SharedLoop.awake, 0)
             self.rt_fiber_suspend()
         Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, 0)
-        for thread in threads:
-            self.notify(thread, MessageKind.end_loop, loop, 0)
+        for thread in range(64):
+            if Memory.load_i64(loop + SharedLoop.helpers) >> thread & 1 == 1:
+                self.notify(thread, MessageKind.end_loop, loop, 0)
         self.rt_memory_free(loop)
+
+    # All free workers come, but for a loop that seems short only one: its first answer tells whether the
+    # others are needed. Nobody could free a worker meanwhile, so without a free one another one begins.
+    call_helpers(loop=int):
+        known = Memory.load_i64(loop + SharedLoop.helpers)
+        is_short = self.seems_short(loop)
+        added = [int]
+        number = Workers.free_worker(0)
+        if number == 0 and known == 0:
+            number = Workers.worker_count() + 1
+        while number != 0 and length(added) < self.passes_left(loop):
+            if known >> number & 1 == 0:
+                added.push(number)
+            number = 0 if is_short else Workers.free_worker(number)
+        for thread in added:
+            self.send_variables(loop, thread)
+        # Each worker has two pieces, so that it need not wait for the next one.
+        for _ in range(1 if is_short else 2):
+            for thread in added:
+                self.send_passes(loop, thread)
+
+    passes_left(loop=int) -> int:
+        return Memory.load_i64(loop + SharedLoop.count) - Memory.load_i64(loop + SharedLoop.next)
+
+    # Where the nanoseconds of one of the latest passes stand; 0 before the first ones.
+    time_of(function=int) -> int:
+        table = Machine.runtime_block() + ThreadBlock.work_times
+        if Memory.load_i64(table) == 0:
+            times = self.rt_memory_alloc(8192)
+            Memory.fill_memory(times, 0, 8192)
+            Memory.store_64(table, times)
+        return Memory.load_i64(table) + (function & 1023) * 8
+
+    # As far as the latest passes tell.
+    seems_short(loop=int) -> bool:
+        time = Memory.load_i64(self.time_of(Memory.load_i64(loop)))
+        return time != 0 and time * self.passes_left(loop) < SharedLoop.worth_sharing
 
     send_variables(loop=int, thread=int):
         transfer = Memory.load_i64(loop + SharedLoop.transfer)
         count = Memory.load_i64(loop + SharedLoop.count)
+        Memory.store_64(loop + SharedLoop.helpers, Memory.load_i64(loop + SharedLoop.helpers) | 1 << thread)
         writer = self.begin_message(MessageKind.begin_loop, loop, thread)
         self.set_in_message(writer, Message.function, Memory.load_i64(loop))
         self.set_in_message(writer, Message.transfer, transfer)
@@ -103,13 +128,13 @@ extend Runtime:
         self.transfer_loop(transfer, Memory.load_i64(loop + SharedLoop.frame), writer, Transfer.write_variables, 0, count)
         self.send_message(writer, thread, Hook.notice)
 
-    # Each worker has two pieces, so that it need not wait for the next one.
     send_passes(loop=int, thread=int):
         first = Memory.load_i64(loop + SharedLoop.next)
-        left = Memory.load_i64(loop + SharedLoop.count) - first
+        left = self.passes_left(loop)
         if left <= 0:
             return
-        end = first + max(left / (2 * Memory.load_i64(loop + SharedLoop.helpers)), 1)
+        is_rest = first > 0 and self.seems_short(loop)
+        end = first + (left if is_rest else max(left / (2 * Workers.worker_count()), 1))
         Memory.store_64(loop + SharedLoop.next, end)
         writer = self.begin_message(MessageKind.passes, loop, thread)
         self.set_in_message(writer, Message.first, first)
@@ -126,6 +151,9 @@ extend Runtime:
         unfinished = Memory.load_i64(loop + SharedLoop.unfinished) - (end - first)
         Memory.store_64(loop + SharedLoop.unfinished, unfinished)
         self.send_passes(loop, Memory.load_i64(message + Message.sender))
+        helpers = Memory.load_i64(loop + SharedLoop.helpers)
+        if unfinished == 0 or (helpers & helpers - 1 == 0 and self.passes_left(loop) > 0):
+            Memory.store_64(loop + SharedLoop.awake, 1)
 
 # In the workers.
 extend Runtime:

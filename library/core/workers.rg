@@ -122,39 +122,26 @@ extend Runtime:
                 self.forget_cell(ticket, Memory.load_i64(message + Message.place))
         self.rt_memory_free(message)
 
-    # Where the library notes how long a function took: short work is not worth a message.
-    time_of(function=int) -> int:
-        table = Machine.runtime_block() + ThreadBlock.work_times
-        if Memory.load_i64(table) == 0:
-            times = self.rt_memory_alloc(8192)
-            Memory.fill_memory(times, 0, 8192)
-            Memory.store_64(table, times)
-        return Memory.load_i64(table) + (function & 1023) * 8
+    # Work never runs on the page's own thread when others can do it: nobody knows before how long it
+    # takes, and nothing can interrupt it there.
+    has_helpers() -> bool:
+        return Workers.thread() == 0 and Workers.worker_count() > 0
 
 # Calls. The record behind the first 64 bytes holds arguments and result.
 RemoteCall:
-    done = 0     # where it runs for another thread: the message
-    fiber = 8    # there: when it began
-    size = 16
-
-    # Microseconds from which on a call goes to a worker.
-    worth_sending = 200
+    done = 0   # where it runs for another thread: the message
+    fiber = 8
+    next = 16  # of those that wait for a free worker
 
 extend Runtime:
     # `home` names the thread of a parallel object; calls without one go to a free worker.
     rt_task_call(home=int, mode=int, trampoline=int, record=int, stream=int, size=int):
         Memory.store_64(record, 0)
-        thread = home & 255
-        if home == 0:
-            time = Memory.load_i64(self.time_of(trampoline))
-            if time == 0 or time > RemoteCall.worth_sending:
-                thread = Workers.free_worker(0)
-            if thread == 0:
-                start = self.monotonic_time()
-                Machine.call_function_1(trampoline, record)
-                Memory.store_64(self.time_of(trampoline), self.monotonic_time() - start + 1)
-                return
+        if home == 0 and not self.has_helpers():
+            Machine.call_function_1(trampoline, record)
+            return
         Memory.store_64(record + RemoteCall.fiber, self.current_fiber())
+        thread = home & 255 if home != 0 else self.wait_for_worker(record)
         writer = self.begin_message(MessageKind.call, record, thread)
         self.set_in_message(writer, Message.place, home)
         self.set_in_message(writer, Message.function, trampoline)
@@ -165,6 +152,26 @@ extend Runtime:
         while Memory.load_i64(record) == 0:
             self.rt_fiber_suspend()
 
+    # The calls get the workers in their order.
+    wait_for_worker(record=int) -> int:
+        thread = Machine.runtime_block()
+        Memory.store_64(record + RemoteCall.next, 0)
+        last = Memory.load_i64(thread + ThreadBlock.last_job)
+        Memory.store_64(last + RemoteCall.next if last != 0 else thread + ThreadBlock.first_job, record)
+        Memory.store_64(thread + ThreadBlock.last_job, record)
+        while Memory.load_i64(thread + ThreadBlock.first_job) != record or Workers.free_worker(0) == 0:
+            self.rt_fiber_suspend()
+        next = Memory.load_i64(record + RemoteCall.next)
+        Memory.store_64(thread + ThreadBlock.first_job, next)
+        if next == 0:
+            Memory.store_64(thread + ThreadBlock.last_job, 0)
+        return Workers.free_worker(0)
+
+    wake_first_call():
+        record = Memory.load_i64(Machine.runtime_block() + ThreadBlock.first_job)
+        if record != 0 and Workers.free_worker(0) != 0:
+            self.wake_waiting(Memory.load_i64(record + RemoteCall.fiber))
+
     take_call(message=int):
         if Memory.load_i64(message + Message.place) != 0:
             self.queue_at_home(message)
@@ -174,7 +181,6 @@ extend Runtime:
     begin_call(message=int):
         record = self.rt_memory_alloc(Memory.load_i64(message + Message.first))
         Memory.store_64(record, message)
-        Memory.store_64(record + RemoteCall.fiber, self.monotonic_time())
         stream = Memory.load_i64(message + Message.transfer)
         Machine.call_function_3(stream, record, message + Message.reader, Marshal.read_arguments)
         self.make_ready(self.new_fiber(Memory.load_i64(message + Message.function), record))
@@ -188,9 +194,7 @@ extend Runtime:
         stream = Memory.load_i64(message + Message.transfer)
         home = Memory.load_i64(message + Message.place)
         writer = self.begin_message(MessageKind.call, Memory.load_i64(message + Message.ticket), sender)
-        self.set_in_message(writer, Message.function, Memory.load_i64(message + Message.function))
         self.set_in_message(writer, Message.transfer, stream)
-        self.set_in_message(writer, Message.first, self.monotonic_time() - Memory.load_i64(record + RemoteCall.fiber))
         Machine.call_function_3(stream, record, writer, Marshal.write_result)
         Machine.call_function_3(stream, record, 0, Marshal.free_arguments)
         self.send_message(writer, sender, Hook.answer)
@@ -203,7 +207,6 @@ extend Runtime:
         record = Memory.load_i64(message + Message.ticket)
         stream = Memory.load_i64(message + Message.transfer)
         Machine.call_function_3(stream, record, message + Message.reader, Marshal.read_result)
-        Memory.store_64(self.time_of(Memory.load_i64(message + Message.function)), Memory.load_i64(message + Message.first) + 1)
         Memory.store_64(record, 1)
         self.wake_waiting(Memory.load_i64(record + RemoteCall.fiber))
 
@@ -228,14 +231,19 @@ Home:
     lists = 256
 
 extend Runtime:
-    # The workers take turns.
+    # The workers take turns, the last one first: calls begin with the first one. Busy ones are left out
+    # as long as others are free.
     rt_task_new_identifier(outside=bool) -> int:
         place = Machine.runtime_block() + ThreadBlock.home_count
         count = Memory.load_i64(place) + 1
         Memory.store_64(place, count)
         own = Workers.thread()
         workers = Workers.worker_count()
-        thread = (count + own) % workers + 1 if workers > 0 else own
+        thread = own
+        for turn in range(count - 1 + own, count - 1 + own + workers):
+            thread = workers - turn % workers
+            if Workers.free_worker(thread - 1) == thread:
+                break
         return count << 16 | own << 8 | thread
 
     # The home finds out when the last reference ends, since calls and releases stand in one queue.

@@ -60,10 +60,12 @@ Paths:
     is_absolute(path=string) -> bool:
         return _Separators.root_size(path) > 0
 
+    # One text for all that name the same place, with "/" everywhere.
     normalise(path=string) -> string:
-        root = path.slice(0, _Separators.root_size(path))
+        plain = _Separators.plain(path)
+        root = plain.slice(0, _Separators.root_size(path))
         parts = [string]
-        for part in _Separators.plain(path.slice(length(root), length(path))).split("/"):
+        for part in plain.slice(length(root), length(plain)).split("/"):
             if part == "..":
                 if length(parts) > 0 and parts[length(parts) - 1] != "..":
                     parts.pop()
@@ -71,8 +73,11 @@ Paths:
                     parts.push(part)
             elif part != "." and part != "":
                 parts.push(part)
-        text = _Separators.of(path).join(parts)
-        return "." if root == "" and text == "" else root + text
+        text = root + "/".join(parts)
+        # What a computer shares is the same without a separator behind it; a drive is not.
+        if text == root and root.starts_with("//") and root.ends_with("/") and not root.ends_with(":/"):
+            text = text.slice(0, length(text) - 1)
+        return "." if text == "" else text
 
 # The positions of last letters, or -1.
 _Places:

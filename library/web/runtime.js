@@ -29,11 +29,11 @@ const script_address = in_node
 
 const State = {running: 0, unwinding: 1, rewinding: 2};
 
-// Words of the program's block, and of its objects.
-const Block = {stack_limit: 600, state: 696, current_task: 1024};
-const Text = {size: 16, data: 40};
-const List = {count: 24, data: 40};
-const Callback = {function: 32};
+// Words of the program's block and of its objects, named as in the library.
+const ThreadBlock = {stack_limit: 600, unwind_state: 696, current_fiber: 1024};
+const TextObject = {size: 16, data: 40};
+const ListObject = {count: 24, data: 40};
+const Callback = {registry: 32};  // the number of the function that the program exports
 
 const stack_size = 0x10000;
 const stack_reserve = 0x2000;  // for the report of an overflow
@@ -91,20 +91,28 @@ const new_decoder = () => new TextDecoder("utf-8", {ignoreBOM: true});
 const page_output = {
   decoder: new_decoder(),
   place: null,
+  open_place(parent) {
+    this.place = document.createElement("pre");
+    parent.append(this.place);
+  },
   write(bytes) {
-    if (!this.place?.isConnected) {
-      this.place = document.createElement("pre");
-      (document.body ?? document.documentElement).append(this.place);
-    }
+    if (!this.place?.isConnected) this.open_place(document.body ?? document.documentElement);
     this.place.append(this.decoder.decode(bytes, {stream: true}));
   },
   end_line() {
     if (this.place) this.place.append(this.decoder.decode());
   },
+  // It is seen also where the page has hidden its content, or covers it.
   write_failure(bytes) {
     this.end_line();
     if (this.place && !this.place.textContent.endsWith("\n")) this.place.append("\n");
     this.write(bytes);
+    if (this.place.getClientRects().length === 0) {
+      this.open_place(document.documentElement);
+      this.write(bytes);
+    }
+    this.place.style.cssText = "display: block; position: relative; z-index: 2147483647; " +
+      "background: Canvas; color: CanvasText";
     this.place.scrollIntoView({block: "end"});
   },
 };
@@ -174,7 +182,7 @@ const text_decoder = new_decoder();
 function read_text(address) {
   if (address === 0) return null;
   const text = address >>> 0;
-  return text_decoder.decode(read_bytes(word_at(text + Text.data), word_at(text + Text.size)));
+  return text_decoder.decode(read_bytes(word_at(text + TextObject.data), word_at(text + TextObject.size)));
 }
 
 // Lists are views of the memory as long as the page's function runs: copies of large ones take long. What
@@ -183,7 +191,7 @@ let has_views = false;
 
 function read_list(address, View) {
   const list = address >>> 0;
-  return read_array(word_at(list + List.data), View, word_at(list + List.count));
+  return read_array(word_at(list + ListObject.data), View, word_at(list + ListObject.count));
 }
 
 function read_array(address, View, length) {
@@ -247,8 +255,9 @@ function make_character(value) {
 }
 
 // What a script gives becomes a value of the program, by the letter of its kind: a text, one that may be
-// missing, a handle, a truth value, a character, a number without a sign or another one.
+// missing, a handle, a truth value, a character, a number without a sign or another one. No letter: nothing.
 const makers = {
+  "": () => undefined,
   s: (value) => make_text(value ?? ""),
   t: (value) => value === null || value === undefined ? 0 : make_text(value),
   h: make_handle,
@@ -258,14 +267,19 @@ const makers = {
   n: Number,
 };
 
-function make_value(kind, value) {
-  if (value instanceof Promise) throw new Error("the script gives a promise; write 'await' before it");
-  return makers[kind](value);
+function maker_of(kind) {
+  const make = makers[kind];
+  return (value) => {
+    if (value instanceof Promise && kind !== "") {
+      throw new Error("the script gives a promise; write 'await' before it");
+    }
+    return make(value);
+  };
 }
 
 // Functions of the program for the page, by the addresses of their records, as long as they are
-// registered. `kinds` has a letter for each parameter. `borrower` is the function that has them only until
-// it returns; `work` is what it waits for.
+// registered. `makers` has one for each parameter; `owner` is the page's function that has them. A `borrower`
+// has them only until it returns; `work` is what it waits for.
 const callbacks = new Map();
 const warned_borrowers = new Set();
 let called_record = 0;
@@ -290,9 +304,10 @@ const result_readers = {
 
 function read_callback(address, kinds, result, borrower) {
   const record = address >>> 0;
-  const run = program.functions.get(word_at(record + Callback.function));
+  const run = program.functions.get(word_at(record + Callback.registry));
   const read_result = result_readers[result];
-  const callback = {record, run, kinds, read_result, borrower, work: begun_work};
+  const makers = Array.from(kinds, maker_of);
+  const callback = {record, run, makers, read_result, owner: called_function, borrower, work: begun_work};
   callbacks.set(record, callback);
   return (...values) => call_program(callback, values);
 }
@@ -305,18 +320,18 @@ function warn_of_late_call({borrower, work}) {
 }
 
 function call_program(callback, values) {
-  const {record, run, kinds, read_result} = callback;
+  const {record, run, makers, read_result} = callback;
   if (has_ended) return undefined;
   if (record === 0) return warn_of_late_call(callback);
   try {
     return on_other_stack(() => {
-      const words = Array.from(kinds, (kind, i) => make_value(kind, values[i]));
+      const words = makers.map((make, i) => make(values[i]));
       called_record = record;
       return read_result(run(...words));
     });
   } catch (error) {
     // Where the program itself has made the page call, it ends when the page's function has come back.
-    fail(error);
+    fail(error, called_function || callback.owner);
     return undefined;
   } finally {
     wake_up();
@@ -330,14 +345,14 @@ const other_stacks = {scheduler: 0, callbacks: 0};
 
 function on_stack(low, run) {
   const top = program.stack_pointer.value;
-  const limit = word_at(block + Block.stack_limit);
+  const limit = word_at(block + ThreadBlock.stack_limit);
   program.stack_pointer.value = low + stack_size;
-  set_word(block + Block.stack_limit, low + stack_reserve);
+  set_word(block + ThreadBlock.stack_limit, low + stack_reserve);
   is_running = true;
   const result = run();
   is_running = false;
   program.stack_pointer.value = top;
-  set_word(block + Block.stack_limit, limit);
+  set_word(block + ThreadBlock.stack_limit, limit);
   return result;
 }
 
@@ -351,24 +366,24 @@ function enter(run) {
   is_running = true;
   run();
   is_running = false;
-  if (block === 0 || word_at(block + Block.state) !== State.unwinding) return false;
-  set_word(block + Block.state, State.running);
+  if (block === 0 || word_at(block + ThreadBlock.unwind_state) !== State.unwinding) return false;
+  set_word(block + ThreadBlock.unwind_state, State.running);
   while (own_messages.length > 0) take_message(own_messages.shift());
   return true;
 }
 
 async function run_to_end(entry) {
   let is_waiting = enter(entry);
-  if (in_worker) take_early_messages();
+  if (in_worker) tell_page({is_ready: true});
   while (is_waiting) {
     // Others run until the program itself can go on.
     const schedule = () => on_stack(other_stacks.scheduler, program.resume);
     while (enter(schedule)) {
       await scheduler_rest;
       if (has_ended) return;
-      set_word(block + Block.state, State.rewinding);
+      set_word(block + ThreadBlock.unwind_state, State.rewinding);
     }
-    set_word(block + Block.state, State.rewinding);
+    set_word(block + ThreadBlock.unwind_state, State.rewinding);
     is_waiting = enter(entry);
   }
 }
@@ -387,13 +402,13 @@ let wake_up = () => {};
 // result.
 function waiting_import(name, call, make_result) {
   return (...values) => {
-    if (word_at(block + Block.state) === State.rewinding) {
-      set_word(block + Block.state, State.running);
+    if (word_at(block + ThreadBlock.unwind_state) === State.rewinding) {
+      set_word(block + ThreadBlock.unwind_state, State.running);
       if (scheduler_rest) {
         scheduler_rest = null;
         return 0;
       }
-      const task = word_at(block + Block.current_task);
+      const task = word_at(block + ThreadBlock.current_fiber);
       const {result} = works.get(task);
       works.delete(task);
       // Only now, since the task may have ended before.
@@ -404,7 +419,7 @@ function waiting_import(name, call, make_result) {
     const promise = call(...values);
     begun_work = null;
     if (!scheduler_rest) {
-      const task = word_at(block + Block.current_task);
+      const task = word_at(block + ThreadBlock.current_fiber);
       works.set(task, work);
       // A task that has to end goes on at once: what becomes of its work concerns nobody.
       const is_wanted = () => works.get(task) === work;
@@ -418,7 +433,7 @@ function waiting_import(name, call, make_result) {
         if (is_wanted()) fail(error, name);
       });
     }
-    set_word(block + Block.state, State.unwinding);
+    set_word(block + ThreadBlock.unwind_state, State.unwinding);
     return 0;
   };
 }
@@ -438,18 +453,13 @@ const next_turn = in_node ? setImmediate : (() => {
   };
 })();
 
-// An import that comes back after the end of the program does not let it go on. Without a kind it gives
-// the program nothing.
-function import_until_end([name, script, kind], is_waiting) {
-  const make_result = kind === "" ? () => {} : (value) => make_value(kind, value);
-  const call = is_waiting
-    ? waiting_import(name, script, make_result)
-    : (...values) => make_result(script(...values));
+// An import that comes back after the end of the program does not let it go on.
+function import_until_end(name, call, make_result) {
   return (...values) => {
     const outer_function = called_function;
     const outer_copies = copies.length;
     called_function = name;
-    const result = call(...values);
+    const result = make_result(call(...values));
     called_function = outer_function;
     while (copies.length > outer_copies) write_back(copies.pop());
     if (has_views && outer_function === "") end_views();
@@ -567,7 +577,7 @@ const host_page = {
 
 // Workers
 
-const most_workers = 63;
+const most_workers = 62;  // and one more for a loop that finds no free one
 const job_hook = 944;
 const answer_hook = 952;
 
@@ -590,19 +600,68 @@ function listen(port, take) {
 }
 
 function start_worker(number) {
-  const worker = in_node
-    ? new node.threads.Worker(script_address, {resourceLimits: {stackSizeMb: 64}})
-    : new Worker(script_address);
-  const state = {worker, sent: 0, taken: 0, jobs: 0};
+  const state = {number, worker: null, early_messages: [], sent: 0, taken: 0, jobs: 0};
+  state.has_begun = new Promise((resolve) => state.tell_begun = resolve);
   workers.set(number, state);
-  listen(worker, (message) => hear_worker(state, message));
-  if (in_node) {
-    worker.on("error", fail);
-  } else {
-    worker.onerror = (event) => fail(event.message ? event : new Error("the page cannot start workers"));
-  }
-  worker.postMessage({module: compiled_module, number, count: worker_count});
+  load_worker(state, false);
   return state;
+}
+
+// A worker runs the very script of the page. The server may be gone by now, or have a later build: then the
+// worker gets the text of the script.
+function load_worker(state, from_text) {
+  const replace = (error) => {
+    if (has_ended) return;
+    state.worker?.terminate();
+    if (from_text) {
+      do_without(state, error);
+    } else {
+      load_worker(state, true);
+    }
+  };
+  const take_error = (error) => state.early_messages ? replace(error) : fail(error);
+  try {
+    state.worker = new_worker(from_text);
+  } catch (error) {
+    return replace(error);
+  }
+  if (in_node) {
+    state.worker.on("error", take_error);
+  } else {
+    state.worker.onerror = take_error;
+  }
+  listen(state.worker, (message) => {
+    if (message.begins === undefined) {
+      hear_worker(state, message);
+    } else if (message.begins === String($script)) {
+      state.tell_begun(true);
+      state.worker.postMessage({module: compiled_module, number: state.number, count: worker_count});
+    } else {
+      replace();
+    }
+  });
+}
+
+function new_worker(from_text) {
+  const text = `(${$script}).call(this);`;
+  if (in_node) {
+    const options = {eval: from_text, resourceLimits: {stackSizeMb: 64}};
+    return new node.threads.Worker(from_text ? text : script_address, options);
+  }
+  const text_address = () => URL.createObjectURL(new Blob([text], {type: "text/javascript"}));
+  return new Worker(from_text ? text_address() : script_address);
+}
+
+// The first worker takes the place of later ones that the page refuses.
+function do_without({number, early_messages, tell_begun}, error) {
+  if (number > 1) {
+    workers.set(number, workers.get(1));
+    early_messages.forEach(send_to_worker);
+  } else if (in_node) {
+    fail(error);
+  } else {
+    tell_begun(false);
+  }
 }
 
 const host_workers = {
@@ -617,23 +676,22 @@ const host_workers = {
         ? node.system.availableParallelism?.() ?? node.system.cpus().length
         : navigator.hardwareConcurrency;
       worker_count = Math.min(processors || 1, most_workers);
-      try {
-        start_worker(1);
-      } catch {
-        worker_count = 0;
-      }
+      start_worker(1);
     }
     return worker_count;
   },
 
-  // A worker that has taken all messages and waits is free, even if a task of it is not done.
+  // Without an idle worker, one is free that has taken all messages and waits, even if a task of it is not
+  // done: others may be what it waits for.
   free_worker(after) {
-    if (in_worker) return 0;
-    for (let number = after + 1; number <= host_workers.worker_count(); number++) {
-      const state = workers.get(number);
-      if (!state || state.jobs === 0 || state.taken === state.sent) return number;
-    }
-    return 0;
+    const count = host_workers.worker_count();
+    const find = (is_free) => {
+      for (let number = after + 1; number <= count; number++) {
+        if (!workers.has(number) || is_free(workers.get(number))) return number;
+      }
+      return 0;
+    };
+    return find(({jobs}) => jobs === 0) || find(({sent, taken}) => sent === taken);
   },
 
   send(thread, hook, address, length) {
@@ -648,17 +706,9 @@ const host_workers = {
   },
 };
 
-// Some pages refuse workers only after they have been made. There the program does all work itself.
+// Where the page refuses all workers, the program does all work itself.
 async function try_workers() {
-  if (host_workers.worker_count() === 0) return;
-  const first = workers.get(1);
-  const report = first.worker.onerror;
-  const has_begun = await new Promise((resolve) => {
-    first.begin = () => resolve(true);
-    first.worker.onerror = () => resolve(false);
-  });
-  first.worker.onerror = report;
-  if (has_begun) return;
+  if (host_workers.worker_count() === 0 || await workers.get(1).has_begun) return;
   workers.clear();
   worker_count = 0;
 }
@@ -667,8 +717,16 @@ function send_to_worker(message) {
   const state = workers.get(message.thread) ?? start_worker(message.thread);
   state.sent++;
   if (message.hook === job_hook) state.jobs++;
-  if (in_node) state.worker.ref();
-  state.worker.postMessage(message, [message.bytes.buffer]);
+  if (state.early_messages) {
+    state.early_messages.push(message);
+  } else {
+    post(state, message);
+  }
+}
+
+function post({worker}, message) {
+  if (in_node) worker.ref();
+  worker.postMessage(message, [message.bytes.buffer]);
 }
 
 function hear_worker(state, message) {
@@ -677,10 +735,12 @@ function hear_worker(state, message) {
     write_output(message.handle, message.bytes);
   } else if (message.exit !== undefined) {
     end_program(message.exit);
-  } else if (message.begins) {
-    state.begin?.();
+  } else if (message.is_ready) {
+    state.early_messages.forEach((early) => post(state, early));
+    state.early_messages = null;
   } else if (message.taken !== undefined) {
     state.taken = message.taken;
+    wake_up();
     // Who waits for ever does not keep the program alive.
     if (in_node && message.forever && state.taken === state.sent) state.worker.unref();
   } else {
@@ -708,29 +768,21 @@ function take_message({hook, bytes}) {
   }
 }
 
-// What a worker needs to begin comes first. Other messages wait until it has begun.
-const early_messages = [];
-let take_in_worker = (message) => early_messages.push(message);
+// What a worker needs to begin comes first, then what is sent to the program.
 let taken_messages = 0;
 
 function first_message() {
-  if (!in_node) tell_page({begins: true});
+  tell_page({begins: String($script)});
   return new Promise((resolve) => {
-    let has_come = false;
-    listen(in_node ? node.threads.parentPort : self, (message) => {
-      if (has_come) return take_in_worker(message);
-      has_come = true;
-      resolve(message);
-    });
+    let take = (first) => {
+      take = (message) => {
+        take_message(message);
+        taken_messages++;
+      };
+      resolve(first);
+    };
+    listen(in_node ? node.threads.parentPort : self, (message) => take(message));
   });
-}
-
-function take_early_messages() {
-  take_in_worker = (message) => {
-    take_message(message);
-    taken_messages++;
-  };
-  early_messages.forEach(take_in_worker);
 }
 
 // Loading
@@ -821,8 +873,14 @@ async function read_data(module) {
 // The imports by their numbers: the function's name, its script and the kind of what that gives.
 const functions = {};
 
+let is_loaded = false;
+queueMicrotask(() => {
+  if (!is_loaded) fail(new Error("the script of a block ends with 'return', so the program cannot start"));
+});
+
 // `waiting` has the numbers of those that wait.
 async function run_program(file, waiting) {
+  is_loaded = true;
   if (has_ended) return;
   try {
     if (in_worker) {
@@ -833,8 +891,11 @@ async function run_program(file, waiting) {
     const module = compiled_module;
     const imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
-      const no_function = ["", () => { throw new Error("workers cannot call the page"); }, ""];
-      imports[name] = import_until_end(functions[name] ?? no_function, waiting.includes(Number(name)));
+      const [title, script, kind] = functions[name] ??
+        ["", () => { throw new Error("workers cannot call the page"); }, ""];
+      imports[name] = waiting.includes(Number(name))
+        ? import_until_end(title, waiting_import(title, script, maker_of(kind)), (result) => result)
+        : import_until_end(title, script, maker_of(kind));
     }
     const data = await read_data(module);
     // A script in the head of the page can be ready before the page is.

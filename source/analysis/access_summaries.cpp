@@ -307,31 +307,29 @@ BlockUse findBlockUse(StoreState& state, Id<Declaration> record) {
   return {};
 }
 
-/// How a field holds values of an interface that its record has, too, but no further such record.
-/// Empty when there is no such field.
-std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id) {
-  const Declaration& record = context.declarations[id];
+/// How a record keeps values of an interface that it has itself, but no further one of its own. The
+/// name is that of a field, or of a local that a block uses. Empty for other types.
+std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id, Text name,
+                                  Id<Type> type) {
   std::vector<Id<Declaration>> interfaces = allInterfaces(context, id);
-  for (Id<Member> member : record.members) {
-    Id<Type> type = findInside(context, context.members[member].type, [&](Id<Type> part) {
-      return typeKindOf(context, part) == TypeKind::Interface &&
-             std::ranges::find(interfaces, context.types[part].declaration) != interfaces.end();
-    });
-    if (!type) continue;
-    Text interface = context.declarations[context.types[type].declaration].name;
-    constexpr std::string_view usualName = "Part";
-    bool isTaken = context.modules[record.module].names.contains(internText(usualName));
-    std::string part = joinTexts(isTaken ? interface.view() : "", usualName);
-    return joinTexts("when no ", record.name, " holds another, write 'interface ", part, '(',
-                     interface, "):' with 'pass' below it, take ", part, " as the type of '",
-                     context.members[member].name, "', and name it in the records that go in");
-  }
-  return {};
+  Id<Type> own = findInside(context, type, [&](Id<Type> part) {
+    return typeKindOf(context, part) == TypeKind::Interface &&
+           std::ranges::find(interfaces, context.types[part].declaration) != interfaces.end();
+  });
+  if (!own) return {};
+  const Declaration& record = context.declarations[id];
+  Text interface = context.declarations[context.types[own].declaration].name;
+  constexpr std::string_view usualName = "Part";
+  bool isTaken = context.modules[record.module].names.contains(internText(usualName));
+  std::string part = joinTexts(isTaken ? interface.view() : "", usualName);
+  return joinTexts("when no ", record.name, " holds another, write 'interface ", part, '(',
+                   interface, "):' with 'pass' below it, take ", part, " as the type of '", name,
+                   "', and name it in the records that go in");
 }
 
 /// What to write when the value may not go to the record.
 std::string adviceForStore(const CompilationContext& context, const StoreCheck& check,
-                           Id<Declaration> id) {
+                           Id<Declaration> id, const BlockUse& block) {
   const Declaration& record = context.declarations[id];
   auto holdsAny = [&](auto matches) {
     return std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
@@ -347,7 +345,15 @@ std::string adviceForStore(const CompilationContext& context, const StoreCheck& 
   bool isElsewhere = holdsAny([&](Id<Module> module) { return module != record.module; });
   std::string advice;
   if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
-    advice = adviceForOwnInterface(context, id);
+    if (block.body) {
+      const Local& local = context.locals[context.nodeInfo[block.node].local];
+      advice = adviceForOwnInterface(context, id, local.name, local.type);
+    }
+    for (Id<Member> member : record.members) {
+      if (!advice.empty()) break;
+      const Member& field = context.members[member];
+      advice = adviceForOwnInterface(context, id, field.name, field.type);
+    }
   }
   if (advice.empty()) {
     advice = isElsewhere
@@ -384,7 +390,7 @@ void reportStore(StoreState& state, const StoreCheck& check, Id<Declaration> id,
   if (others > 0) {
     help(others, others == 1 ? " other record" : " other records", " could get it in the same way");
   }
-  help(adviceForStore(context, check, id));
+  help(adviceForStore(context, check, id, block));
   addNote(diagnostics, error,
           joinTexts(block.body ? "blocks keep" : "fields of interface types hold",
                     " only records declared before ", record.name,

@@ -107,7 +107,7 @@ std::optional<BranchTest> directTest(Arm64Generator& generator, const LirNode& c
   int size = sizeOf(generator.at(a).type);
   if (generator.at(b).kind != LirOpKind::IntConstant) return {};
   int64_t constant = integerConstant(generator, b, false);
-  bool isEquality = code <= LirCompareCode::NotEqual;
+  bool isEquality = isIntegerEquality(code);
   if (testsBits) {
     if (!generator.hasNearBranches || !std::has_single_bit(uint64_t(constant))) return {};
     return BranchTest{.kind = TestKind::Bit,

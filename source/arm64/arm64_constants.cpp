@@ -72,8 +72,8 @@ bool isCheapFor(const LirNode& user, const LirNode& constant, bool isAddress) {
 }
 
 bool takesFloats(LirOpKind kind) {
-  return (kind >= LirOpKind::FloatAdd && kind <= LirOpKind::FloatDivide) ||
-         kind == LirOpKind::FloatCompare || kind == LirOpKind::Select;
+  return lirOpGroups[kind] == LirOpGroup::Floats || kind == LirOpKind::FloatCompare ||
+         kind == LirOpKind::Select;
 }
 
 void keepOperand(ConstantKeeper& keeper, Id<LirBlock> before, const LirNode& user,

@@ -401,6 +401,7 @@ TEST(Arm64Emitter, ReachesFarOffsets) {
       {32760, {"ldr x1, [x2, #32760]"}},
       {32768, {"add x16, x2, #0x8, lsl #12", "ldr x1, [x16]"}},
       {40008, {"add x16, x2, #0x8, lsl #12", "ldr x1, [x16, #7240]"}},
+      {301, {"add x16, x2, #0x100", "ldur x1, [x16, #45]"}},
       {-300, {"sub x16, x2, #0x200", "ldur x1, [x16, #212]"}},
       {0x1000'0008, {"mov x17, #0x10000000", "add x16, x2, x17, uxtx", "ldr x1, [x16, #8]"}},
   };

@@ -41,7 +41,7 @@ void loadInteger(Arm64Generator& generator, int reg, Id<LirNode> value) {
       return emitMovImmediate(emitter, reg, node.immediate);
     case LocationKind::None:
     case LocationKind::Flags:
-    case LocationKind::Address: failCheck("the value has a place");
+    case LocationKind::Address: failCheck("the value has no place");
   }
 }
 
@@ -122,7 +122,7 @@ void loadFloat(Arm64Generator& generator, int reg, Id<LirNode> value) {
     case LocationKind::Slot:
       return emitFloatLoad(emitter, reg, frameMemory(generator, location.data), 8);
     case LocationKind::Constant: return loadFloatConstant(generator, reg, node);
-    default: failCheck("the float has a place");
+    default: failCheck("the float has no place");
   }
 }
 

@@ -129,7 +129,7 @@ std::string targetKeyText(const TargetRecord& target) {
   if (target.usesThreads) text += "+extra";
   if (target.usesWorkers) text += "+extra-web";
   if (target.debugNames) text += "+debug-names";
-  if (isSwitchedOff("EXTRA_PASS")) text += "+no-extra";
+  if (isSwitchedOff(BuildVariable::ExtraPass)) text += "+no-extra";
   return text;
 }
 

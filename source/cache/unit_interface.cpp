@@ -19,7 +19,7 @@ constexpr size_t countedParameters = 47;
 constexpr bool Function::*keptMarks[] = {&Function::writesReceiver, &Function::leaksReceiver,
                                          &Function::usesNoReceiver, &Function::hasNestedBody,
                                          &Function::maySuspend,     &Function::runsTasks,
-                                         &Function::startsTasks};
+                                         &Function::startsTasks,    &Function::lendsReceiver};
 static_assert(keptMarks[5] == &Function::runsTasks && runsTasksFlag == 1 << 5);
 
 // --- Types as a source file writes them ---

@@ -185,6 +185,14 @@ Id<Type> checkLibraryResolve(CheckerState& state, Id<SyntaxNode> call, Id<Declar
   return boolType;
 }
 
+void markLentArguments(CheckerState& state, Id<SyntaxNode> call, Id<Function> function) {
+  int position = 0;
+  for (Id<Parameter> parameter : state.context.functions[function].parameters) {
+    Id<SyntaxNode> given = argumentForParameter(state.context, call, position++);
+    if (given && state.context.parameters[parameter].isPointer) markLentToC(state, given);
+  }
+}
+
 /// "Block.name(...)" for a foreign or public block.
 Id<Type> checkDeclarationMemberCall(CheckerState& state, Id<SyntaxNode> call,
                                     Id<Declaration> block) {
@@ -207,8 +215,10 @@ Id<Type> checkDeclarationMemberCall(CheckerState& state, Id<SyntaxNode> call,
     setNodeResolution(state, call, NodeResolution::ForeignCall);
     factsOf(state, call).function = function;
     factsOf(state, call).declaration = block;
-    if (rejectNamedArguments(state, call, joinTexts(row.name, memberSeparator, name)))
-      matchArguments(state, call, function);
+    if (rejectNamedArguments(state, call, joinTexts(row.name, memberSeparator, name)) &&
+        matchArguments(state, call, function)) {
+      markLentArguments(state, call, function);
+    }
     return widenPointerSizedType(context, context.functions[function].resultType);
   }
   if (name == resolveName)

@@ -125,8 +125,7 @@ void addConstantNote(CheckerState& state, Id<Diagnostic> diagnostic, Id<SyntaxNo
     return part.kind == NodeKind::BinaryExpr && part.operation == TokenKind::StarStar;
   });
   bool dividesByZero = anyNode(state.context, node, [&](const SyntaxNode& part) {
-    bool divides = part.kind == NodeKind::BinaryExpr && part.operation >= TokenKind::Slash &&
-                   part.operation <= TokenKind::Percent;
+    bool divides = part.kind == NodeKind::BinaryExpr && isDivision(part.operation);
     return divides && foldConstant(state.context, part.childB).value == 0;
   });
   if (hasPower) {

@@ -44,8 +44,7 @@ std::optional<double> foldFloatBinary(TokenKind operation, double a, double b) {
 }
 
 bool isFoldableOperator(TokenKind operation) {
-  return (operation >= TokenKind::Plus && operation <= TokenKind::StarStar) ||
-         (operation >= TokenKind::Ampersand && operation <= TokenKind::ShiftRight);
+  return isOperator(operation) && !isComparison(operation);
 }
 
 ConstantValue foldUnary(const CompilationContext& context, const SyntaxNode& node, Id<Type> type) {

@@ -103,12 +103,17 @@ bool takesPairsApart(CheckerState& state, Iteration& iteration) {
 }
 
 /// Which source gives the other number of values.
-std::string_view adviceForNames(const CheckerState& state, const Iteration& iteration) {
+std::string adviceForNames(const CheckerState& state, const Iteration& iteration) {
   switch (iteration.kind) {
     case IterationKind::List:
     case IterationKind::Array:
       if (isTupleType(state.context, iteration.first)) {
-        return "'for row in rows:' takes each tuple, and below it 'a, b, c = row' takes it apart";
+        std::string names = "a";
+        for (size_t i = 1; i < memberTypesOf(state.context, iteration.first).size(); i++) {
+          names += joinTexts(", ", char('a' + i % 26));
+        }
+        return joinTexts("'for row in rows:' takes each tuple, and below it '", names,
+                         " = row' takes it apart");
       }
       return "list.indexed() gives the position and the element";
     case IterationKind::String: return "text.characters().indexed() gives the position, too";
@@ -135,7 +140,7 @@ void checkForStatement(CheckerState& state, Id<SyntaxNode> statement) {
           state, row.location,
           iteration.second ? "each pass gives 2 values, for which there is 1 name"
                            : "each pass gives 1 value, for which there are 2 names");
-      std::string_view advice = adviceForNames(state, iteration);
+      std::string advice = adviceForNames(state, iteration);
       if (!advice.empty()) addCheckNote(state, error, advice);
       iteration = {};  // nobody knows which name was meant for what
     }

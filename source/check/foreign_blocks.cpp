@@ -266,10 +266,15 @@ void checkForeignFunction(CheckerState& state, Id<Declaration> block, Id<Functio
   Function& function = context.functions[id];
   takeRegistrationResult(state, function);
   checkFunctionSignature(state, id, TypeMode::ForeignParameter);
-  if (row.options.tag != intrinsicTag) {
-    for (Id<Parameter> parameter : function.parameters) {
-      checkMemberParameterType(state, context.parameters[parameter]);
-      warnWideDefaultParameter(state, row, context.parameters[parameter]);
+  Text tag = row.options.tag;
+  if (tag != intrinsicTag) {
+    for (Id<Parameter> taken : function.parameters) {
+      Parameter& parameter = context.parameters[taken];
+      checkMemberParameterType(state, parameter);
+      warnWideDefaultParameter(state, row, parameter);
+      // As in C, where such a parameter is the address of the array.
+      parameter.isPointer |= tag != hostTag && !parameter.isOutput &&
+                             typeKindOf(context, parameter.type) == TypeKind::Array;
     }
   }
   checkForeignResult(state, function);

@@ -120,13 +120,20 @@ void checkForeignFieldUse(CheckerState& state, Id<SyntaxNode> access, Id<Declara
   addCheckHelp(state, error, "handles and the like stay inside the package that made them");
 }
 
+/// The field holds what only the library knows.
+bool isHelperField(const CheckerState& state, Id<Member> field) {
+  Id<Type> type = state.context.members[field].type;
+  Id<Declaration> record = type ? rowOf(state, type).declaration : Id<Declaration>{};
+  return record && isHiddenFrom(state.context, state.position.module, record);
+}
+
 Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> receiver) {
   CompilationContext& context = state.context;
   Id<Declaration> record = rowOf(state, receiver).declaration;
   Text name = nodeOf(state, access).text;
   checkDeclaration(state, record);
   Id<Member> member = findMemberByName(context, record, name);
-  if (!member) {
+  if (!member || isHelperField(state, member)) {
     if (findMethodByName(context, record, name)) return rejectFunctionAsValue(state, access);
     Id<Diagnostic> error =
         reportCheckError(state, nodeOf(state, access).location,
@@ -139,7 +146,11 @@ Id<Type> checkRecordField(CheckerState& state, Id<SyntaxNode> access, Id<Type> r
       addCheckNote(state, error,
                    joinTexts("the function gives ", joinMemberNames(context, record)));
     } else if (!addSimilarNameNote(state, error, name, context.declarations[record].members,
-                                   [&](Id<Member> other) { return context.members[other].name; }) &&
+                                   [&](Id<Member> other) {
+                                     return isHelperField(state, other)
+                                                ? Text()
+                                                : context.members[other].name;
+                                   }) &&
                isKind(state, nodeOf(state, access).childA, NodeKind::SelfExpr)) {
       addCheckNote(state, error,
                    joinTexts("a field stands in the record, in front of the functions, with its "

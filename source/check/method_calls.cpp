@@ -182,4 +182,25 @@ void markLocalMutated(CheckerState& state, Id<Local> local, bool receiver) {
     context.functions[position.function].writesReceiverDirectly = true;
 }
 
+void markLentToC(CheckerState& state, Id<SyntaxNode> node) {
+  CompilationContext& context = state.context;
+  auto isInsideValue = [&] {
+    TypeKind kind = typeKindOf(context, typeOf(state, nodeOf(state, node).childA));
+    return kind == TypeKind::Struct || kind == TypeKind::Array;
+  };
+  while ((isKind(state, node, NodeKind::MemberExpr) || isKind(state, node, NodeKind::IndexExpr)) &&
+         isInsideValue()) {
+    node = nodeOf(state, node).childA;
+  }
+  Id<Local> local = factsOf(state, node).local;
+  if (isKind(state, node, NodeKind::NameExpr) && local && context.locals[local].isParameter) {
+    context.locals[local].isWritten = true;
+  }
+  const CheckerPosition& position = state.position;
+  if (isKind(state, node, NodeKind::SelfExpr) && position.function &&
+      declarationKindOf(context, position.owner) == DeclarationKind::Record) {
+    context.functions[position.function].lendsReceiver = true;
+  }
+}
+
 }  // namespace rung

@@ -34,5 +34,8 @@ Id<Function> findMethodDeep(const CheckerState& state, Id<Declaration> declarati
 
 /// Remembers a write to a place: its root local, and whether the place is in a value receiver.
 void markLocalMutated(CheckerState& state, Id<Local> local, bool receiver);
+/// Remembers that C gets the address of a value and may write there. The program may be forbidden
+/// to do that itself.
+void markLentToC(CheckerState& state, Id<SyntaxNode> value);
 
 }  // namespace rung

@@ -112,10 +112,12 @@ std::string adviceForImports(CheckerState& state, Text name) {
 std::string findEnumerationMembers(CheckerState& state, Text name) {
   const CompilationContext& context = state.context;
   std::string found;
+  Set<Id<Declaration>> seen;
   auto lookInto = [&](std::string_view alias, Text known, Id<Declaration> id) {
     const Declaration& declaration = context.declarations[id];
-    if (std::ranges::find(declaration.enumerationMembers, name, &EnumerationMember::name) ==
-        declaration.enumerationMembers.end()) {
+    if (!seen.add(id) ||
+        std::ranges::find(declaration.enumerationMembers, name, &EnumerationMember::name) ==
+            declaration.enumerationMembers.end()) {
       return;
     }
     markNameUsedInFile(state, alias.empty() ? known : Text(alias));
@@ -180,7 +182,8 @@ std::string adviceForUndeclaredName(CheckerState& state, Text name, bool isCalle
   if (std::string module = findModuleWith(state, position.module, name); !module.empty()) {
     return joinTexts("write 'from ", module, " import ", name, "' at the beginning of the file");
   }
-  if (std::string members = findEnumerationMembers(state, name); !members.empty() && !isCalled) {
+  if (std::string members = isCalled ? std::string() : findEnumerationMembers(state, name);
+      !members.empty()) {
     return joinTexts("write ", members);
   }
   auto didYouMean = [](std::string_view similar) {

@@ -67,11 +67,11 @@ struct MachineRules {
   int maximumScale = -1;  // of an index, as exponent; -1: no index
   /// Lets further operations of the block compute their operands themselves.
   void (*foldOperands)(FunctionPlan& plan, Id<LirBlock> block) = nullptr;
-  bool testsFloatEquality = false;  // with one condition, as it tests "less"
+  bool testsFloatEquality = false;    // with one condition, as it tests "less"
   bool jumpsOnFloatEquality = false;  // with two jumps, which only branches have
-  bool addsInMemory = false;        // "load, add a constant, store" is one instruction
-  bool testsMasks = false;          // so is a compare of "a & constant" with 0
-  bool leavesResults = false;       // what has no register may wait in that for results
+  bool addsInMemory = false;          // "load, add a constant, store" is one instruction
+  bool testsMasks = false;            // so is a compare of "a & constant" with 0
+  bool leavesResults = false;         // what has no register may wait in that for results
 
   /// Further instructions that take a value as it comes in the register for results. With these,
   /// all operations leave their results there, not only calls.
@@ -238,9 +238,6 @@ struct IntegerCompare {
   bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
 };
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
-inline bool isSignedCompare(LirCompareCode code) {
-  return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
-}
 
 /// Which way of a conditional branch gets the jump. The other one may follow in the code.
 struct BranchOrder {

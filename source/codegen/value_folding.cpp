@@ -79,7 +79,7 @@ void foldAddresses(FunctionPlan& plan) {
 
 /// Lets the compare test the bits of a mask itself.
 void foldMask(FunctionPlan& plan, const LirNode& compare) {
-  bool isEquality = compareCode(compare) <= LirCompareCode::NotEqual;
+  bool isEquality = isIntegerEquality(compareCode(compare));
   const LirNode& zero = plan.at(compare.b);
   const LirNode& mask = plan.at(compare.a);
   if (!isEquality || zero.kind != LirOpKind::IntConstant || zero.immediate != 0 ||
@@ -103,7 +103,7 @@ void foldCompare(FunctionPlan& plan, Id<LirNode> compare) {
                        (plan.machine.jumpsOnFloatEquality && uses.asBranch == uses.count);
   bool canFold = node.kind == LirOpKind::IntCompare ||
                  (node.kind == LirOpKind::FloatCompare &&
-                  (takesEquality || compareCode(node) >= LirCompareCode::FloatLess));
+                  (takesEquality || !isFloatEquality(compareCode(node))));
   if (uses.asCondition != uses.count || uses.count > maximumConditionUses || !canFold) return;
   plan.locations[compare] = {LocationKind::Flags};
   plan.allocator.ties[compare] = {node.a, node.b};

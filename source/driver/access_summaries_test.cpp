@@ -2,7 +2,7 @@
 
 #include <algorithm>
 
-#include "analysis/lint.h"
+#include "analysis/receiver_rules.h"
 #include "check/checker_state.h"
 #include "loader/program_loading.h"
 #include "model/declaration_queries.h"

@@ -84,7 +84,7 @@ bool needsThreads(const TargetBuild& build) {
   }
   const Options& options = build.options;
   return build.generatesCode && !options.useVirtualMachine && !options.buildLibrary &&
-         runsOnThreads(build.pair) && !isSwitchedOff("EXTRA_PASS");
+         runsOnThreads(build.pair) && !isSwitchedOff(BuildVariable::ExtraPass);
 }
 
 bool checkTargetDeclarations(TargetBuild& build, const IrProgram& program) {

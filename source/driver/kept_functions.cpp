@@ -8,7 +8,7 @@ namespace rung {
 void loadKeptFunctions(TargetBuild& build) {
   const Options& options = build.options;
   if (!build.makesOutput || !options.optimize || options.skipOptimizer ||
-      options.useVirtualMachine || isSwitchedOff("CACHE")) {
+      options.useVirtualMachine || isSwitchedOff(BuildVariable::Cache)) {
     return;
   }
   CacheState state =

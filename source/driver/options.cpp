@@ -1,5 +1,6 @@
 #include "driver/options.h"
 
+#include <algorithm>
 #include <charconv>
 
 #include "model/target.h"
@@ -92,32 +93,30 @@ struct ValueOption {
   std::string_view word;
   std::string Options::*field;  // none: the word has a rule of its own
   bool countsBehindInput;
+  /// A build with another value is another build to the cache.
+  bool changesProgram = true;
 };
 constexpr ValueOption valueOptions[] = {
     {"-o", &Options::outputPath, false},
-    {"--target", &Options::targetText, true},
+    {"--target", &Options::targetText, true, false},  // keys have the pair of the build
     {defineWord, nullptr, true},
     {"--symbol-map", &Options::symbolMapPath, true},
     {"--package", &Options::queryName, false},
-    {portWord, nullptr, true},
+    {portWord, nullptr, true, false},
     {"--signing-key", &Options::signingKeyPath, true},
 };
 
 struct FlagOption {
   std::string_view word;
   bool Options::*field;
+  bool changesProgram = true;  // as above
 };
 constexpr FlagOption flagOptions[] = {
-    {"--library", &Options::buildLibrary},
-    {"--debug-names", &Options::debugNames},
-    {"-g", &Options::debugNames},
-    {"--verbose", &Options::verbose},
-    {"-v", &Options::verbose},
-    {"--skip-optimizer", &Options::skipOptimizer},
-    {"--optimize", &Options::optimize},
-    {"--vm", &Options::useVirtualMachine},
-    {"--times", &Options::reportTimes},
-    {"--no-unit-cache", &Options::noUnitCache},
+    {"--library", &Options::buildLibrary}, {"--debug-names", &Options::debugNames},
+    {"-g", &Options::debugNames},          {"--verbose", &Options::verbose, false},
+    {"-v", &Options::verbose, false},      {"--skip-optimizer", &Options::skipOptimizer},
+    {"--optimize", &Options::optimize},    {"--vm", &Options::useVirtualMachine},
+    {"--times", &Options::reportTimes},    {"--no-unit-cache", &Options::noUnitCache},
 };
 
 const ValueOption* findValueOption(std::string_view word) {
@@ -295,6 +294,22 @@ std::optional<std::string> parseOptions(Options& options, const std::vector<std:
     }
   }
   return validateOptions(options);
+}
+
+std::string optionsKey(const Options& options) {
+  std::string key;
+  for (const FlagOption& option : flagOptions) {
+    if (option.changesProgram) key += options.*option.field ? '1' : '0';
+  }
+  for (const ValueOption& option : valueOptions) {
+    if (option.changesProgram && option.field != nullptr) {
+      key += joinTexts(options.*option.field, '\0');
+    }
+  }
+  std::vector<std::string> defines = options.defines;
+  std::ranges::sort(defines);
+  for (const std::string& define : defines) key += joinTexts(define, '\0');
+  return key;
 }
 
 }  // namespace rung

@@ -20,4 +20,7 @@ bool parseCommandWord(Options& options, std::string_view word);
 std::optional<std::string> parseOptions(Options& options, const std::vector<std::string>& words,
                                         size_t start);
 
+/// All options that change the program, for the cache of whole builds.
+std::string optionsKey(const Options& options);
+
 }  // namespace rung

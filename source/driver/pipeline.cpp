@@ -4,8 +4,8 @@
 #include <utility>
 
 #include "analysis/call_graph.h"
-#include "analysis/lint.h"
 #include "analysis/module_query.h"
+#include "analysis/receiver_rules.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "driver/code_generation_checks.h"
@@ -209,14 +209,16 @@ void checkMidLevelIr(TargetBuild& build, IrProgram& program) {
 void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   const Options& options = build.options;
   if (options.skipOptimizer) return;
-  if (options.optimize && !options.useVirtualMachine && !isSwitchedOff("REACHABILITY")) {
+  if (options.optimize && !options.useVirtualMachine &&
+      !isSwitchedOff(BuildVariable::Reachability)) {
     replaceSteadyFields(*build.context, program);
     foldDecidedBranches(*build.context, program);
     markPhase(build.timer, "reachability");
   }
-  if ((options.optimize || options.useVirtualMachine) && !isSwitchedOff("OPTIMIZE_IR")) {
+  if ((options.optimize || options.useVirtualMachine) &&
+      !isSwitchedOff(BuildVariable::OptimizeIr)) {
     optimizeIr(*build.context, program);
-    if (!isSwitchedOff("FIELD_UPDATES")) rewriteFieldUpdates(*build.context, program);
+    if (!isSwitchedOff(BuildVariable::FieldUpdates)) rewriteFieldUpdates(*build.context, program);
     markPhase(build.timer, "references");
   }
   verifyMidLevelIr(build, program);
@@ -251,8 +253,7 @@ void lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
 /// the pass that makes a program wrong.
 void readPassLimit(LirOptimizerOptions& options) {
   if (!isCheckedBuild) return;
-  std::optional<std::string> text =
-      platform::environmentVariable(joinTexts(variablePrefix, "OPTIMIZER_PASSES"));
+  std::optional<std::string> text = valueOf(BuildVariable::OptimizerPasses);
   if (!text) return;
   options.verifyPasses = true;
   std::from_chars(text->data(), text->data() + text->size(), options.lastPass);
@@ -302,7 +303,7 @@ int64_t finishBuild(TargetBuild& build, CodegenState& lowering) {
       return finishNativeBuild(build, lowering.module, lowering.entryFunction);
     case BuildRoad::Units: break;  // ends with `finishUnitBuild`
   }
-  failCheck("units are linked by themselves");
+  failCheck("units are linked elsewhere");
 }
 
 }  // namespace

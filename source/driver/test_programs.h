@@ -6,7 +6,7 @@
 #include <vector>
 
 #include "analysis/call_graph.h"
-#include "analysis/lint.h"
+#include "analysis/receiver_rules.h"
 #include "analysis/variable_flags.h"
 #include "check/checker_state.h"
 #include "ir/lower_program.h"

@@ -273,7 +273,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
                                                std::optional<UnitCache>& cache) {
   build.context->separateCompilation = true;
   std::string directory = directoryOf(normalizePath(build.options.inputPath));
-  bool isEnabled = !isSwitchedOff("CACHE");
+  bool isEnabled = !isSwitchedOff(BuildVariable::Cache);
   cache.emplace(UnitCache{.state = newCacheState(*build.context, directory, isEnabled),
                           .isAllStale = build.reruns > maximumPartialReruns});
   cache->state.fileHashes = std::move(build.fileHashes);
@@ -281,7 +281,7 @@ Map<std::string, SourceOverride> openUnitCache(TargetBuild& build,
   Map<std::string, SourceOverride> texts;
   // Whether a function waits for the workers of its loops depends on all that call it.
   bool wantsTexts = !build.noUnitFiles && !build.context->target.usesWorkers;
-  if (!isSwitchedOff("UNIT_FILES")) texts = loadUnitFiles(*cache, wantsTexts);
+  if (!isSwitchedOff(BuildVariable::UnitFiles)) texts = loadUnitFiles(*cache, wantsTexts);
   markPhase(build.timer, "unit files");
   return texts;
 }

@@ -3,6 +3,7 @@
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "frontend/virtual_file_system.h"
+#include "platform/regular_files.h"
 #include "support/names.h"
 #include "support/text.h"
 #include "web/development_server.h"
@@ -15,6 +16,13 @@ namespace {
 
 std::string runtimeScript(TargetBuild& build) {
   return readVfsFile(build.context->vfs, runtimeScriptPath).value_or("");
+}
+
+/// A page that the user wrote, or changed after a build had written it.
+std::optional<std::string> ownPage(const std::string& path) {
+  if (!platform::isRegularFile(path)) return {};
+  std::optional<std::string> page = platform::readWholeFile(path);
+  return page && !isHostPage(*page) ? page : std::nullopt;
 }
 
 /// The path that all three files begin with: the output path may name any of them.
@@ -42,8 +50,11 @@ int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Byte
   for (size_t i = 0; i < paths.size(); i++) {
     if (!writeOutputText(build, paths[i], contents[i])) return 1;
   }
-  printWrittenMessage(
-      build, joinTexts(stem, pageSuffix, ", ", stem, scriptSuffix, " and ", stem, moduleSuffix));
+  std::string others = joinTexts(stem, scriptSuffix, " and ", stem, moduleSuffix);
+  bool keepsPage = paths.size() < std::size(contents);
+  printWrittenMessage(build, keepsPage
+                                 ? joinTexts(others, ", and left ", stem, pageSuffix, " as it was")
+                                 : joinTexts(stem, pageSuffix, ", ", others));
   return 0;
 }
 
@@ -56,20 +67,34 @@ std::string pageQuery(const Options& options) {
   return query;
 }
 
+/// Whether the program has a page of the user's own, which stands beside it and loads its script.
+bool hasOwnPage(const TargetBuild& build) {
+  std::optional<std::string> page =
+      ownPage(joinTexts(build.rootDirectory, '/', build.baseName, pageSuffix));
+  auto loads = [&](const std::string& name) {
+    return page->find(joinTexts(name, scriptSuffix)) != std::string::npos;
+  };
+  return page && (loads(build.baseName) || loads(percentEncode(build.baseName)));
+}
+
 /// Serves the page until the process ends; returns only when no port is free.
 int64_t servePage(TargetBuild& build, const LowIrModule& module, Bytes code) {
   const Options& options = build.options;
   std::string path = joinTexts('/', build.baseName);
-  std::string page = buildHostPage(build.baseName);
   std::string script = buildLoaderScript(module, build.baseName, runtimeScript(build));
   DevServer server{.defaultDocument = path + std::string(pageSuffix),
                    .root = build.rootDirectory,
                    .requestLog = options.verbose ? options.sink : nullptr};
-  server.files[server.defaultDocument] = {page.begin(), page.end()};
+  if (!hasOwnPage(build)) {
+    std::string page = buildHostPage(build.baseName);
+    server.files[server.defaultDocument] = {page.begin(), page.end()};
+  }
   server.files[path + std::string(scriptSuffix)] = {script.begin(), script.end()};
   server.files[path + std::string(moduleSuffix)] = std::move(code);
   if (!startListening(server, uint16_t(options.port))) {
-    printErrors(build, {joinTexts("port ", server.port, " is taken")});
+    std::string_view reason =
+        server.port < 1024 ? " is taken, or needs the rights of an administrator" : " is taken";
+    printErrors(build, {joinTexts("port ", server.port, reason)});
     return 1;
   }
   printOutputLine(*options.sink, joinTexts(build.baseName, ": http://127.0.0.1:", server.port, "/",
@@ -85,6 +110,7 @@ std::vector<std::string> pagePaths(const TargetBuild& build) {
   for (std::string_view suffix : {moduleSuffix, scriptSuffix, pageSuffix}) {
     paths.push_back(joinTexts(outputStem(build), suffix));
   }
+  if (ownPage(paths.back())) paths.pop_back();
   return paths;
 }
 

@@ -11,7 +11,8 @@ namespace rung {
 struct LowIrModule;
 struct TargetBuild;
 
-/// The files of a page, in the order in which they are written.
+/// The files of a page, in the order in which they are written. One that the user wrote in place of
+/// the page itself is not among them.
 std::vector<std::string> pagePaths(const TargetBuild& build);
 
 /// The last step of a build for the web: compiles the program to a WebAssembly module, then serves

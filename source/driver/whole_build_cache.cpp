@@ -17,35 +17,19 @@
 namespace rung {
 namespace {
 
-constexpr char separator = '\0';
-/// Switches that change the generated code.
-constexpr std::string_view passSwitches[] = {"REACHABILITY", "OPTIMIZE_IR", "FIELD_UPDATES",
-                                             "EXTRA_PASS", "OPTIMIZER_PASSES"};
-
 bool isKept(const TargetBuild& build) {
   const Options& options = build.options;
   return build.makesOutput && (build.road == BuildRoad::Units || build.road == BuildRoad::Whole) &&
          !options.skipOptimizer && !options.reportTimes && options.symbolMapPath.empty() &&
          !(build.pair.platform == Platform::Web && options.mode == BuildMode::BuildAndRun) &&
          !(build.pair.platform == Platform::MacOs && isBundlePath(options.outputPath)) &&
-         !unitCopyDirectory() && !isSwitchedOff("CACHE");
+         !unitCopyDirectory() && !isSwitchedOff(BuildVariable::Cache);
 }
 
 std::string keyTextOf(const TargetBuild& build) {
   const Options& options = build.options;
-  std::string text =
-      joinTexts(normalizePath(options.inputPath), separator, targetText(build.pair), separator,
-                int(options.mode), separator, options.outputPath, separator, int(options.optimize),
-                separator, int(options.debugNames), separator, int(options.noUnitCache), separator);
-  std::vector<std::string> defines = options.defines;
-  std::ranges::sort(defines);
-  for (const std::string& define : defines) text += joinTexts(define, separator);
-  for (std::string_view name : passSwitches) {
-    std::optional<std::string> value =
-        platform::environmentVariable(joinTexts(variablePrefix, name));
-    text += joinTexts(separator, value.value_or(""));
-  }
-  return text;
+  return joinTexts(normalizePath(options.inputPath), '\0', targetText(build.pair), '\0',
+                   int(options.mode), '\0', optionsKey(options), buildVariablesKey());
 }
 
 CacheState openCache(TargetBuild& build) {

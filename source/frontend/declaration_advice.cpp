@@ -100,8 +100,7 @@ bool rejectParameterStart(ParserState& state) {
     message =
         "the number of parameters is fixed; a list holds any number of values: "
         "'values=[string]', called as f([a, b])";
-  } else if (currentKind(state) >= TokenKind::IntegerLiteral &&
-             currentKind(state) <= TokenKind::FormatStringLiteral) {
+  } else if (isLiteral(currentKind(state))) {
     message = joinTexts("expected the name of a parameter, but found ", describeToken(state),
                         "; calls belong in the body of a function");
   }
@@ -119,6 +118,9 @@ void reportParameterForm(ParserState& state, Id<SyntaxNode> function, Text name)
   } else if (atToken(state, TokenKind::Name)) {
     bool isForeign = hasNodeFlag(state.node(function), NodeFlag::BlockFunction);
     message = adviceForTwoWords(state, name, isForeign);
+  } else if (atToken(state, TokenKind::LeftBracket) && peekToken(state, 2) == TokenKind::Name) {
+    Text second = tokenAhead(state, 2).text;
+    message = joinTexts("write '", second, "=[", name, "]' for '", name, "[] ", second, '\'');
   } else {
     message =
         joinTexts("the parameter '", name, "' needs a type or a default: '", name,
@@ -171,6 +173,11 @@ void reportMemberForm(ParserState& state) {
       if (name == eventWord) {
         return report("the parameters of an event stand in parentheses: 'event ", second, "()'");
       }
+    }
+    if ((next == TokenKind::Less || next == TokenKind::LeftBracket) &&
+        peekToken(state, 2) == TokenKind::Name &&
+        (peekToken(state, 3) == TokenKind::Comma || peekToken(state, 4) == TokenKind::LeftParen)) {
+      return report("a function has no types as parameters");
     }
     if (next == TokenKind::Newline) {
       return report("the field '", name, "' needs a type or a default: '", name, " = int' or '",

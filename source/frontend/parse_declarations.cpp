@@ -120,6 +120,10 @@ Id<SyntaxNode> parseTypeDeclaration(ParserState& state) {
       newNamedNode(state, isInterface ? NodeKind::InterfaceDecl : NodeKind::TypeDecl,
                    isInterface ? "the name of an interface" : "the name of a record");
   if (!declaration) return {};
+  if (atToken(state, TokenKind::Less) || atToken(state, TokenKind::LeftBracket)) {
+    reportParseError(state, "an interface has no types as parameters");
+    return {};
+  }
   if (acceptToken(state, TokenKind::LeftParen)) {
     NodeList header(state);
     while (!atToken(state, TokenKind::RightParen)) {

@@ -297,12 +297,7 @@ Id<SyntaxNode> parseComprehension(ParserState& state) {
   node.childB = parseExpression(state);
   int32_t elementHeight = state.height;
   if (!node.childB || !expectToken(state, TokenKind::ForKeyword)) return {};
-  node.secondLocation = currentLocation(state);
-  node.text = expectName(state, "the name of a variable");
-  if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
-    node.setSecondNameLocation(currentLocation(state));
-    node.secondText = expectName(state, "the name of a second variable");
-  }
+  parseLoopNames(state, node);
   if (state.panic || !expectToken(state, TokenKind::InKeyword)) return {};
   node.childA = parseExpression(state);
   if (!node.childA || !expectToken(state, TokenKind::RightBracket)) return {};
@@ -701,6 +696,24 @@ Id<SyntaxNode> parseExpression(ParserState& state) {
        .childA = value,
        .childB = otherwise,
        .childC = condition});
+}
+
+void parseLoopNames(ParserState& state, SyntaxNode& loop) {
+  loop.secondLocation = currentLocation(state);
+  loop.text = expectName(state, "the name of a variable behind 'for'");
+  if (loop.text.empty() || !acceptToken(state, TokenKind::Comma)) return;
+  // A tuple is taken apart by the first statement that has it.
+  std::string_view next =
+      loop.kind == NodeKind::ForStmt ? ":', and below it '" : "', and in the function '";
+  loop.setSecondNameLocation(currentLocation(state));
+  if (atToken(state, TokenKind::LeftParen)) {
+    return reportParseError(state, joinTexts("no '(' stands here; write 'for ", loop.text,
+                                             ", row in rows", next, "a, b = row'"));
+  }
+  loop.secondText = expectName(state, "the name of a second variable");
+  if (loop.secondText.empty() || !atToken(state, TokenKind::Comma)) return;
+  reportParseError(state, joinTexts("a loop takes 2 names at most; write 'for row in rows", next,
+                                    loop.text, ", ", loop.secondText, ", ... = row'"));
 }
 
 }  // namespace rung

@@ -79,7 +79,7 @@ void parseBodyItem(ParserState& state, ConditionalContext context, Id<SyntaxNode
     case ConditionalContext::ForeignBlock: return parseForeignBlockItem(state, list);
     case ConditionalContext::Statements: break;
   }
-  failCheck("a body of items");
+  failCheck("a body of statements, not of items");
 }
 
 /// The body of one branch: statements, or items as they stand around the conditional.

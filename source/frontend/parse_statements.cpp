@@ -13,10 +13,6 @@ constexpr const char* innerFunctionMessage =
 constexpr const char* innerRecordMessage =
     "a record cannot stand inside a function; write it at the beginning of a line";
 
-constexpr bool isAugmentedAssignment(TokenKind kind) {
-  return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
-}
-
 bool isRecordName(Text name) {
   char first = name.view().front();
   return first >= 'A' && first <= 'Z';
@@ -214,21 +210,11 @@ Id<SyntaxNode> parseFor(ParserState& state, SourceLocation location) {
   advance(state);
   Id<SyntaxNode> statement = newNode(state, NodeKind::ForStmt, location);
   SyntaxNode& node = state.node(statement);
-  node.secondLocation = currentLocation(state);
   if (atToken(state, TokenKind::LeftParen)) {
     reportParseError(state, "a loop is written 'for name in values:', without parentheses");
     return {};
   }
-  node.text = expectName(state, "the name of a variable behind 'for'");
-  if (!node.text.empty() && acceptToken(state, TokenKind::Comma)) {
-    node.setSecondNameLocation(currentLocation(state));
-    node.secondText = expectName(state, "the name of a second variable");
-    if (!node.secondText.empty() && atToken(state, TokenKind::Comma)) {
-      reportParseError(state, joinTexts("a loop takes 2 names at most; write 'for row in rows:', "
-                                        "and below it '",
-                                        node.text, ", ", node.secondText, ", ... = row'"));
-    }
-  }
+  parseLoopNames(state, node);
   if (atToken(state, TokenKind::Assign)) {
     reportParseError(state, joinTexts("a loop over numbers is written 'for ", node.text,
                                       " in range(first, end):'"));
@@ -513,9 +499,8 @@ Id<SyntaxNode> parseStatement(ParserState& state) {
       return {};
     case TokenKind::Indent: {
       TokenKind next = peekToken(state, 1);
-      bool continuesExpression = (next >= TokenKind::Plus && next <= TokenKind::GreaterEqual) ||
-                                 next == TokenKind::Dot || next == TokenKind::AndKeyword ||
-                                 next == TokenKind::OrKeyword;
+      bool continuesExpression = isOperator(next) || next == TokenKind::Dot ||
+                                 next == TokenKind::AndKeyword || next == TokenKind::OrKeyword;
       reportParseError(state, joinTexts("this line is indented, but no block begins here",
                                         continuesExpression ? continuationHint
                                                             : "; align it with the line above"));

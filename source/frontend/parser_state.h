@@ -188,6 +188,8 @@ class NodeList {
 // --- Expressions ---
 
 Id<SyntaxNode> parseExpression(ParserState& state);
+/// The one or two names behind "for".
+void parseLoopNames(ParserState& state, SyntaxNode& loop);
 Id<SyntaxNode> parsePostfix(ParserState& state);
 
 // --- Statements ---

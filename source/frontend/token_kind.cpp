@@ -127,8 +127,7 @@ constexpr KeywordPlaces keywordPlaces;
 }  // namespace
 
 TokenKind plainOperator(TokenKind assignment) {
-  check(assignment >= TokenKind::PlusAssign && assignment <= TokenKind::ShiftRightAssign,
-        "an assignment with an operator");
+  check(isAugmentedAssignment(assignment), "an assignment with an operator");
   constexpr TokenKind operators[] = {
       TokenKind::Plus,       TokenKind::Minus,   TokenKind::Star,      TokenKind::Slash,
       TokenKind::SlashSlash, TokenKind::Percent, TokenKind::StarStar,  TokenKind::Ampersand,

@@ -108,6 +108,10 @@ constexpr bool isShift(TokenKind kind) {
   return kind == TokenKind::ShiftLeft || kind == TokenKind::ShiftRight;
 }
 
+constexpr bool isDivision(TokenKind kind) {
+  return kind == TokenKind::Slash || kind == TokenKind::SlashSlash || kind == TokenKind::Percent;
+}
+
 /// '&', '|', '^' and the shifts, which take whole numbers only.
 constexpr bool isBitOperation(TokenKind kind) {
   return kind == TokenKind::Ampersand || kind == TokenKind::Bar || kind == TokenKind::Caret ||
@@ -122,8 +126,21 @@ constexpr bool isComparison(TokenKind kind) {
   return kind >= TokenKind::EqualEqual && kind <= TokenKind::GreaterEqual;
 }
 
-/// The operator of an assignment such as "+=": Plus for PlusAssign. Only for
-/// PlusAssign to ShiftRightAssign.
+/// Between two values.
+constexpr bool isOperator(TokenKind kind) {
+  return kind >= TokenKind::Plus && kind <= TokenKind::GreaterEqual;
+}
+
+constexpr bool isLiteral(TokenKind kind) {
+  return kind >= TokenKind::IntegerLiteral && kind <= TokenKind::FormatStringLiteral;
+}
+
+/// "+=" and the like.
+constexpr bool isAugmentedAssignment(TokenKind kind) {
+  return kind >= TokenKind::PlusAssign && kind <= TokenKind::ShiftRightAssign;
+}
+
+/// The operator of an augmented assignment: Plus for PlusAssign.
 TokenKind plainOperator(TokenKind assignment);
 
 /// The spelling of a keyword kind.

@@ -262,7 +262,7 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   int32_t mark = statementMark(state);
   // A function for the operator works on the variable itself only when nobody can tell.
   Id<Function> method = infoOf(state, statement).function;
-  bool needsCopy = method && (state.context.functions[method].writesReceiver ||
+  bool needsCopy = method && (state.context.functions[method].mayChangeReceiver() ||
                               !isSideEffectFree(state, syntax.childB));
   if (!needsCopy && syntaxOf(state, target).kind == NodeKind::NameExpr &&
       targetInfo.resolution == NodeResolution::Local && !isBoxedVariable(state, targetInfo.local) &&

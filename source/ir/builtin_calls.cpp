@@ -331,7 +331,7 @@ IrValue lowerBuiltinCall(LoweringState& state, Id<SyntaxNode> call) {
   for (const MethodRow& row : methodRows) {
     if (row.method == method) return lowerMethodRow(state, call, row);
   }
-  failCheck("this method has no operation");
+  failCheck(joinTexts("the method '", builtinName(method), "' has no operation").c_str());
 }
 
 IrValue lowerBuiltinFunctionCall(LoweringState& state, Id<SyntaxNode> call) {

@@ -128,6 +128,7 @@ enum class BuiltinOperation : uint8_t {
   TaskPoll,        // lets other tasks run when this one has used up its share
   CopyValue,       // value -> independent copy (owned); takes the value over when `integer` is 1
   // Loops over maps.
+  MapStart,        // map -> int: the number of the first entry
   MapEnd,          // map -> int: the number of the next new entry
   MapPlace,        // map, &last result, number -> int: position of the first entry from there on
   MapEntryNumber,  // map, position -> int
@@ -193,8 +194,16 @@ struct OperationFacts {
   bool waits = false;                // other tasks may run meanwhile
   bool runsRecordFunctions = false;  // to compare, hash or print records
   bool neverReleases = false;
+  bool worksOnList = false;  // the first operand is a list, which the operation keeps nowhere
+  /// Works with other threads or tasks, or with an object's memory: the reference counts around it
+  /// stay as they are written.
+  bool keepsCounts = false;
 };
 
+/// Elements of the first operand may move.
+constexpr bool movesElements(OperationChange change) {
+  return change == OperationChange::Shape || change == OperationChange::Elements;
+}
 const OperationFacts& operationFacts(BuiltinOperation operation);
 /// Elements of the first operand may end.
 bool dropsElements(BuiltinOperation operation);

@@ -63,21 +63,92 @@ IrValue lowerInterfaceCall(LoweringState& state, Id<SyntaxNode> call) {
   return finishCall(state, result, function.maySuspend, location);
 }
 
+/// An element of a list or map that C may change. C works on a copy, for callbacks may add
+/// elements, and those that are there move then.
+struct LentElement {
+  Id<IrPlace> place{};
+  Id<IrLocal> copy{};
+  Id<IrLocal> given{};
+};
+
+bool isInContainer(const LoweringState& state, Id<IrPlace> id) {
+  for (; id; id = state.places[id].parent) {
+    const IrPlace& place = state.places[id];
+    if (place.kind == IrPlaceKind::Element && kindOf(state, place.containerType) != TypeKind::Array)
+      return true;
+  }
+  return false;
+}
+
+/// Values that several threads share never change: C gets a copy.
+Id<IrPlace> placeForC(LoweringState& state, Id<SyntaxNode> node) {
+  Id<IrPlace> place = placeOf(state, node);
+  Id<IrPlace> root = place;
+  while (state.places[root].parent) root = state.places[root].parent;
+  if (state.places[root].kind != IrPlaceKind::InObject ||
+      !isSharedCellType(state.context, irLocalType(state, state.places[root].local))) {
+    return place;
+  }
+  SourceLocation location = syntaxOf(state, node).location;
+  Id<Type> type = state.places[place].type;
+  IrValue value = borrowed(emitLoad(state, placeAddress(state, place, location), type, location));
+  return state.places.add({.local = ownAndTrack(state, value, location), .type = type});
+}
+
+std::vector<LentElement> lendElements(LoweringState& state, std::vector<IrArgument>& arguments,
+                                      SourceLocation location) {
+  std::vector<LentElement> elements;
+  for (IrArgument& argument : arguments) {
+    if (!argument.place || !isInContainer(state, argument.place)) continue;
+    Id<Type> type = state.places[argument.place].type;
+    Id<IrLocal> address = placeAddress(state, argument.place, location);
+    auto copy = [&] {
+      return ownAndTrack(state, borrowed(emitLoad(state, address, type, location)), location);
+    };
+    elements.push_back({.place = argument.place, .copy = copy(), .given = copy()});
+    argument.place = state.places.add({.local = elements.back().copy, .type = type});
+  }
+  return elements;
+}
+
+/// What C left as it was stays as callbacks made it.
+void takeElementsBack(LoweringState& state, std::span<const LentElement> elements,
+                      SourceLocation location) {
+  for (const LentElement& element : elements) {
+    int32_t changed = newBlock(state);
+    int32_t next = newBlock(state);
+    emitBranch(state,
+               emitCompare(state, IrOperator::NotEqual, element.copy, element.given, location),
+               changed, next, location);
+    state.block = changed;
+    Id<IrLocal> address = placeAddress(state, element.place, location);
+    Id<IrLocal> old = emitLoad(state, address, state.places[element.place].type, location);
+    emitStore(state, address, emitCopy(state, element.copy, location), location);
+    state.program.foreignStores.add(lastNodeOfCurrentBlock(state));
+    emitReleaseIfRefCounted(state, old, location);
+    emitJump(state, next, location);
+    state.block = next;
+  }
+}
+
 IrValue lowerForeignCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
   const Function& function = state.context.functions[info.function];
-  int32_t pins = pinMark(state);
+  CallMarks marks = callMarks(state);
   std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
   if (function.maySuspend) releaseTaskObject(state, location);
-  unpinTemporariesTo(state, pins);
+  unpinTemporariesTo(state, marks.pinned);
+  std::vector<LentElement> elements = lendElements(state, arguments, location);
   std::vector<Id<IrLocal>> operands = operandsOf(state, {}, arguments, location);
   Id<IrLocal> result = newResultLocal(state, function.resultType);
   IrNode& node =
       state.program.nodes[emitNode(state, IrNodeKind::CallForeign, result, operands, location)];
   node.target = declaredFunctionRow(state, info.function).index;
   node.type = function.resultType;
+  takeElementsBack(state, elements, location);
   releaseArguments(state, arguments, location);
+  releaseTemporariesTo(state, marks.temporaries, location);
   return finishCall(state, result, function.maySuspend, location);
 }
 
@@ -236,7 +307,9 @@ IrValue lowerValueConstruction(LoweringState& state, Id<SyntaxNode> call) {
 }
 
 IrArgument lowerArgument(LoweringState& state, Id<SyntaxNode> node, Id<Parameter> parameter) {
-  if (state.context.parameters[parameter].isReadOnly) return {.place = placeOfValue(state, node)};
+  const Parameter& row = state.context.parameters[parameter];
+  if (row.isReadOnly) return {.place = placeOfValue(state, node)};
+  if (row.isPointer) return {.place = placeForC(state, node)};
   return {.value = lowerExpressionAs(state, node, parameterTypeOf(state.context, parameter))};
 }
 

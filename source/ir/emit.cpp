@@ -69,12 +69,21 @@ bool isNewZero(const LoweringState& state, Id<IrLocal> value) {
   for (size_t i = nodes.size(); i > 0; i--) {
     Id<IrNode> id = nodes[i - 1];
     const IrNode& node = state.program.nodes[id];
-    if (node.destination != value) return false;
-    if (node.kind != IrNodeKind::Copy) {
-      return node.kind == IrNodeKind::Constant && !node.string && node.integer == 0 &&
-             std::bit_cast<uint64_t>(node.real) == 0;
+    bool isMade = node.destination == value;
+    switch (node.kind) {
+      case IrNodeKind::Default:
+        if (isMade) return true;
+        break;
+      case IrNodeKind::Constant:
+        if (isMade) {
+          return !node.string && node.integer == 0 && std::bit_cast<uint64_t>(node.real) == 0;
+        }
+        break;
+      case IrNodeKind::Copy:
+        if (isMade) value = irOperands(state.program, id)[0];
+        break;
+      default: return false;
     }
-    value = irOperands(state.program, id)[0];
   }
   return false;
 }

@@ -37,7 +37,7 @@ bool isBlockTerminated(const LoweringState& state);
 Id<IrNode> emitNode(LoweringState& state, IrNodeKind kind, Id<IrLocal> destination,
                     const OperandList& operands, SourceLocation location);
 Id<IrNode> lastNodeOfCurrentBlock(const LoweringState& state);
-/// Whether the last nodes of the current block make the value, and all its bits are 0.
+/// Whether the last nodes of the current block show that all bits of the value are 0.
 bool isNewZero(const LoweringState& state, Id<IrLocal> value);
 /// Nothing when the block has ended already; the same for branches.
 void emitJump(LoweringState& state, int32_t block, SourceLocation location);

@@ -461,7 +461,7 @@ IrValue lowerOperatorMethodCall(LoweringState& state, Id<Function> function, Id<
   CallMarks marks = callMarks(state);
   // What the other operand may change is read before, and an operator changes no operand itself.
   bool mayUsePlace =
-      isSideEffectFree(state, right) && !state.context.functions[function].writesReceiver;
+      isSideEffectFree(state, right) && !state.context.functions[function].mayChangeReceiver();
   IrArgument receiver{.place =
                           mayUsePlace ? placeOfReceiver(state, left) : placeOfCopy(state, left)};
   std::vector<IrArgument> arguments;
@@ -494,7 +494,7 @@ Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
   if (method) {
     if (!address) {
       // A function that changes its receiver works on a value of its own.
-      if (!value.isTemporary && state.context.functions[method].writesReceiver) {
+      if (!value.isTemporary && state.context.functions[method].mayChangeReceiver()) {
         value = temporary(emitCopy(state, value.local, location));
       }
       address = emitLocalAddress(state, value.local, location);

@@ -519,6 +519,13 @@ void transferForeignCall(FlowState& state, Id<IrNode> id) {
     const Type& type = state.context.types[typeOf(state, operand)];
     if (type.kind == TypeKind::List && isScalarKind(state.context, type.first)) {
       recordOwnModification(state, id, operand);
+    } else if (type.kind == TypeKind::Address) {
+      // Most functions only read there. Those that write are for the block to leave out when it
+      // allows calls from several threads.
+      const FlowValue* address = managedValue(state, operand);
+      if (newFlowValue(state, type.first, -1).isManaged) {
+        recordModification(state, id, address->pointee | address->reach, anyTypes, {}, 0);
+      }
     } else {
       recordModification(state, id, valueOrigins(state, operand), anyTypes, {}, 0);
     }
@@ -620,8 +627,7 @@ void transferOperation(FlowState& state, Id<IrNode> id) {
   if (facts.changes != OperationChange::Nothing && !isHandlerPool &&
       !state.program.initialStores.contains(id)) {
     recordOwnModification(state, id, first);
-    if (typeKindOf(state.context, type) == TypeKind::List &&
-        facts.changes >= OperationChange::Shape) {
+    if (typeKindOf(state.context, type) == TypeKind::List && movesElements(facts.changes)) {
       mergeSummary(state, currentSummary(state).structureChanged, identityOrigins(state, first));
     }
   }
@@ -740,7 +746,9 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
     case IrNodeKind::FieldAddress: return transferInnerAddress(state, node, first);
     case IrNodeKind::Load: return transferLoad(state, result, first, true);
     case IrNodeKind::Store:
-      if (!state.program.initialStores.contains(id)) recordOwnModification(state, id, first);
+      if (!state.program.initialStores.contains(id) && !state.program.foreignStores.contains(id)) {
+        recordOwnModification(state, id, first);
+      }
       return transferStore(state, id, first, operands[1]);
     case IrNodeKind::Field: {
       const FlowValue* holder = managedValue(state, first);
@@ -791,14 +799,18 @@ bool analyzeFunctionFlow(FlowState& state, Id<IrFunction> id) {
   }
   state.values.resize(function.locals.size() * 2, {.isManaged = true});
   state.summaryHasChanged = false;
-  // Values only ever gain origins, so this ends.
-  state.hasChanged = true;
-  while (state.hasChanged) {
-    state.hasChanged = false;
-    for (Id<IrBlock> block : function.blocks) {
-      for (Id<IrNode> node : state.program.blocks[block].nodes) transferInstruction(state, node);
-    }
+  state.nodes.clear();
+  for (Id<IrBlock> block : function.blocks) {
+    const std::vector<Id<IrNode>>& nodes = state.program.blocks[block].nodes;
+    state.nodes.insert(state.nodes.end(), nodes.begin(), nodes.end());
   }
+  // Values only ever gain origins, so this ends. What is known goes both ways, so the walks do,
+  // too.
+  do {
+    state.hasChanged = false;
+    for (Id<IrNode> node : state.nodes) transferInstruction(state, node);
+    std::ranges::reverse(state.nodes);
+  } while (state.hasChanged);
   return state.summaryHasChanged;
 }
 

@@ -98,11 +98,12 @@ struct FlowState {
   Set<Id<IrNode>> sharedCellStores{};  // what came out of a shared cell is stored elsewhere
   ReachableTypes reachable;
   Set<Id<Type>> sharedCellTypes{};  // of all that stands in shared cells
-  Map<Id<Type>, bool> managedTypes{};
+  Map<Id<Type>, bool> sharingTypes{};
   Map<std::pair<Id<Type>, RecordUse>, UsedRecordFunctions> recordFunctions{};
 
   // The function that is being analysed.
   Id<IrFunction> function{};
+  std::vector<Id<IrNode>> nodes{};
   std::vector<FlowValue> values{};  // of its locals, and behind them what each of these holds
   bool hasChanged = false;
   bool summaryHasChanged = false;

@@ -5,29 +5,23 @@
 namespace rung {
 namespace {
 
-bool isManagedType(FlowState& state, Id<Type> type) {
+bool isSharedReferenceType(CompilationContext& context, Id<Type> type) {
+  if (typeKindOf(context, type) == TypeKind::Nullable) type = context.types[type].first;
+  TypeKind kind = typeKindOf(context, type);
+  return typeFacts[kind].isShared || (kind == TypeKind::Handle && type == eventMemberType(context));
+}
+
+/// Whether a copy of the value shares anything with it.
+bool leadsToShared(FlowState& state, Id<Type> type) {
   if (!type) return false;
-  if (const bool* known = state.managedTypes.find(type)) return *known;
-  // A type that reaches itself counts as not managed there.
-  state.managedTypes.add(type, false);
+  if (const bool* known = state.sharingTypes.find(type)) return *known;
+  // A type that reaches itself counts as sharing nothing there.
+  state.sharingTypes.add(type, false);
   const Type& row = state.context.types[type];
-  bool isManaged = false;
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Weak:
-    case TypeKind::Pool: isManaged = true; break;
-    case TypeKind::Handle: isManaged = type == eventMemberType(state.context); break;
-    default:
-      isManaged =
-          anyPart(state.context, type, [&](Id<Type> part) { return isManagedType(state, part); });
-  }
-  return state.managedTypes[type] = isManaged;
+  return state.sharingTypes[type] =
+             row.kind == TypeKind::Weak || isSharedReferenceType(state.context, type) ||
+             anyPart(state.context, type,
+                     [&](Id<Type> part) { return leadsToShared(state, part); });
 }
 
 /// The object that holds a variable which blocks share.
@@ -37,24 +31,6 @@ bool isBoxType(const CompilationContext& context, Id<Type> type) {
   const std::vector<Id<Member>>& members = context.declarations[row.declaration].members;
   return members.size() == 1 &&
          context.boxTypeByType.valueOr(context.members[members[0]].type, {}) == type;
-}
-
-bool isSharedReferenceType(FlowState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  switch (row.kind) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Address:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    case TypeKind::Handle: return type == eventMemberType(state.context);
-    case TypeKind::Nullable:
-      return isManagedKind(state.context, row.first) && isSharedReferenceType(state, row.first);
-    default: return false;
-  }
 }
 
 /// Where an address points to is known of parameters; the others get it from what they lead into.
@@ -67,8 +43,8 @@ Id<Type> objectTypeOf(const FlowState& state, Id<Type> type, bool isParameter) {
 }  // namespace
 
 FlowValue newFlowValue(FlowState& state, Id<Type> type, int32_t parameter) {
-  if (!isManagedType(state, type)) return {};
-  bool isShared = isSharedReferenceType(state, type);
+  if (!leadsToShared(state, type)) return {};
+  bool isShared = isSharedReferenceType(state.context, type);
   FlowValue value{.isManaged = true,
                   .isObject = isShared && typeKindOf(state.context, type) != TypeKind::Address,
                   .isSharedCell = isSharedCellType(state.context, type),

@@ -149,7 +149,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   state.neverWritesReceiver.growTo(count, false);
   state.calleeGroups.resize(fixedGroupCount);
   for (const auto& entry : program.functionBySource) {
-    if (!state.context.functions[entry.key].writesReceiver) {
+    if (!state.context.functions[entry.key].mayChangeReceiver()) {
       state.neverWritesReceiver[entry.value] = true;
     }
   }

@@ -225,7 +225,9 @@ bool isCheckedCall(const IrNode& node) {
     case IrNodeKind::CallSlot:
     case IrNodeKind::CallForeign:
     case IrNodeKind::CallValue: return true;
-    case IrNodeKind::Builtin: return node.builtin == BuiltinOperation::TaskStart;
+    case IrNodeKind::Builtin:
+      return node.builtin == BuiltinOperation::TaskStart ||
+             node.builtin == BuiltinOperation::LoopRun;
     default: return false;
   }
 }
@@ -336,25 +338,31 @@ bool takesCallback(const AnalysisState& analysis, const DeclaredFunction& functi
                              });
 }
 
-/// Outside code works on the elements of lists that it gets, but for texts, which are copied.
-/// Scripts that await something or call back have a copy, too.
-void holdArguments(IrCheckState& state, Id<IrNode> call, CallCare& care) {
-  const AnalysisState& analysis = state.analysis;
-  const IrNode& node = analysis.program.nodes[call];
-  if (node.kind != IrNodeKind::CallForeign) return;
-  Effects effects = summarizeNodeRange(state, {&call, 1});
-  if (!effects.callees.leavesProgram || effects.callees.runsTasks) return;
+/// Whether code that may run on other threads, or is none of ours, works on the elements of the
+/// lists that the node gets. Scripts that await something or call back have a copy.
+bool worksOnLists(const AnalysisState& analysis, const IrNode& node, const Effects& effects) {
+  if (node.kind == IrNodeKind::Builtin) return node.builtin == BuiltinOperation::LoopRun;
+  if (node.kind != IrNodeKind::CallForeign) return false;
   const DeclaredFunction& function = analysis.program.declaredFunctions[{node.target}];
   bool isScript =
       analysis.program.libraries[function.library].libraryClass == ForeignLibraryClass::Host;
-  if (isScript && takesCallback(analysis, function)) return;
-  for (Id<IrLocal> operand : irOperands(analysis.program, call)) {
-    Id<Type> type = currentLocalType(analysis, operand);
-    if (analysisTypeKind(analysis, type) != TypeKind::List ||
-        analysisTypeKind(analysis, componentType(analysis, type)) == TypeKind::String) {
-      continue;
+  return effects.callees.leavesProgram && !effects.callees.runsTasks &&
+         !(isScript && takesCallback(analysis, function));
+}
+
+void holdArguments(IrCheckState& state, Id<IrNode> call, CallCare& care) {
+  const AnalysisState& analysis = state.analysis;
+  auto isList = [&](Id<IrLocal> operand) {
+    return analysisTypeKind(analysis, currentLocalType(analysis, operand)) == TypeKind::List;
+  };
+  std::span<const Id<IrLocal>> operands = irOperands(analysis.program, call);
+  if (std::ranges::none_of(operands, isList)) return;
+  Effects effects = summarizeNodeRange(state, {&call, 1});
+  if (!worksOnLists(analysis, analysis.program.nodes[call], effects)) return;
+  for (Id<IrLocal> operand : operands) {
+    if (isList(operand) && needsHold(state, effects, currentLocalType(analysis, operand))) {
+      addOnce(care.containers, operand);
     }
-    if (needsHold(state, effects, type)) addOnce(care.containers, operand);
   }
 }
 

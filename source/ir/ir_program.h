@@ -120,6 +120,12 @@ enum class IrOperator : uint8_t {
   Last = GreaterOrEqual,
 };
 
+/// Whether the operator takes an instruction or two, whatever its operands are.
+constexpr bool isSimple(IrOperator operation) {
+  return operation != IrOperator::Divide && operation != IrOperator::FloorDivide &&
+         operation != IrOperator::Remainder && operation != IrOperator::Power;
+}
+
 struct IrNode {
   IrNodeKind kind = IrNodeKind::Constant;
   IrOperator operation = IrOperator::Add;              // Binary, Unary, Compare
@@ -328,6 +334,7 @@ struct IrProgram {
   std::vector<PendingCall> pendingCalls;
   std::vector<ParallelConstruction> parallelConstructions;
   Set<Id<IrNode>> initialStores;  // what fills a value that nobody else has seen yet
+  Set<Id<IrNode>> foreignStores;  // what C changed in its copy of an element, on the way back
   Set<Id<IrNode>> externalCalls;  // parallel calls and constructions that reach foreign code
 
   // List fields that live inside their record; an abstract location each (`analysis_state.h`).

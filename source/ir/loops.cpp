@@ -319,7 +319,7 @@ void lowerMapLoop(LoweringState& state, Id<SyntaxNode> statement, Id<SyntaxNode>
   };
   Id<IrLocal> end = operate(BuiltinOperation::MapEnd, {map});
   Id<IrLocal> last = emitIntConstant(state, intType, 0, location);
-  Id<IrLocal> number = emitIntConstant(state, intType, 0, location);
+  Id<IrLocal> number = operate(BuiltinOperation::MapStart, {map});
   CountedLoop loop{newLoopBlocks(state, location), number};
   goOnBelow(state, loop, end, newBlock(state), location);
 

@@ -32,8 +32,7 @@ bool isFetchingNode(const ReferenceState& state, const IrFunction& function, con
     case IrNodeKind::Unary:
     case IrNodeKind::Compare: {
       Id<Type> type = function.locals[size_t(node.destination.index)].type;
-      return (type == boolType || isNumericType(state.context, type)) &&
-             (node.operation < IrOperator::Divide || node.operation > IrOperator::Power);
+      return (type == boolType || isNumericType(state.context, type)) && isSimple(node.operation);
     }
     case IrNodeKind::Builtin: return isLength(node.builtin);
     default: return false;

@@ -43,10 +43,7 @@ bool isBorrowingUse(const Walk& walk, Id<IrNode> id, Id<IrLocal> local) {
   }
   switch (node.kind) {
     case IrNodeKind::LocalAddress: return isReadOnlyUseLocal(walk.state, node.destination);
-    // Workers and tasks have ways of their own.
-    case IrNodeKind::Builtin:
-      return node.builtin < BuiltinOperation::LoopOpen &&
-             node.builtin != BuiltinOperation::TaskStart;
+    case IrNodeKind::Builtin: return !operationFacts(node.builtin).keepsCounts;
     case IrNodeKind::CopyRetain:
     case IrNodeKind::Binary:
     case IrNodeKind::Unary:

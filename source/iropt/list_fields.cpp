@@ -80,10 +80,7 @@ bool holdsOnlyField(const FieldSearch& search, Id<IrLocal> local, AbstractLocati
          });
 }
 
-bool isListOperation(BuiltinOperation operation) {
-  return (operation >= BuiltinOperation::ListLength && operation <= BuiltinOperation::ListMax) ||
-         operation == BuiltinOperation::ListCopy;
-}
+bool isListOperation(BuiltinOperation operation) { return operationFacts(operation).worksOnList; }
 
 /// All uses of the field's value work on the list where it stands.
 bool isUsedInPlace(FieldSearch& search, ListField& field, AbstractLocation location,

@@ -151,10 +151,7 @@ void findCallSites(OwnershipSearch& search) {
 /// The node takes over the local's reference, and does nothing else with the local.
 bool takesOnly(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local) {
   const IrNode& node = nodeOf(state, id);
-  if (node.kind == IrNodeKind::Builtin &&
-      (node.builtin >= BuiltinOperation::LoopOpen || node.builtin == BuiltinOperation::TaskStart)) {
-    return false;
-  }
+  if (node.kind == IrNodeKind::Builtin && operationFacts(node.builtin).keepsCounts) return false;
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
   if (std::count(operands.begin(), operands.end(), local) != 1) return false;
   size_t position = size_t(std::find(operands.begin(), operands.end(), local) - operands.begin());

@@ -12,20 +12,6 @@ namespace {
 constexpr int maximumDepth = 8;
 constexpr size_t maximumDefinitions = 100;
 
-bool isHeapKind(TypeKind kind) {
-  switch (kind) {
-    case TypeKind::String:
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    default: return false;
-  }
-}
-
 /// Nodes that only take apart and free what is released.
 bool isPlainNode(IrNodeKind kind) {
   switch (kind) {
@@ -90,9 +76,10 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
 }  // namespace
 
 bool isHeapReferenceType(const CompilationContext& context, Id<Type> type) {
-  TypeKind kind = typeKindOf(context, type);
-  return isHeapKind(kind == TypeKind::Nullable ? typeKindOf(context, context.types[type].first)
-                                               : kind);
+  const Type& row = context.types[type];
+  const TypeFacts& facts =
+      typeFacts[row.kind == TypeKind::Nullable ? typeKindOf(context, row.first) : row.kind];
+  return facts.isCounted && facts.isNullAtZero;
 }
 
 bool hasPlainRelease(ReferenceState& state, Id<Type> type) {

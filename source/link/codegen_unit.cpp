@@ -73,7 +73,7 @@ Bytes writeImage(CodegenUnit& unit, ImageLayout& image, Id<LirFunction> entry) {
     }
     case Platform::Web: break;
   }
-  failCheck("the driver refuses other targets");
+  failCheck("no writer of programs for this target");
 }
 
 }  // namespace
@@ -133,7 +133,7 @@ void linkLibraries(CodegenUnit& unit, bool isSharedObject) {
     case Platform::MacOs:
     case Platform::Web: break;
   }
-  failCheck("the driver refuses static libraries for other systems");
+  failCheck("no static libraries on this system");
 }
 
 Bytes linkPrebuiltModule(CodegenUnit& unit, Id<LirFunction> entry) {

@@ -15,7 +15,7 @@ namespace {
 // The library unpacks the image at start-up. The header tells it where the packed bytes stand and
 // where they go; every pointer in them is an offset in a section, whose address the header has.
 
-constexpr int64_t smallestImage = 2048;
+constexpr int64_t smallestImage = 4096;
 // Unpacking touches every page of the image, while a program otherwise loads only those that it
 // uses. Up to here that takes no longer than starts differ from each other; what goes beyond stays
 // as it is.

@@ -252,9 +252,9 @@ TEST(Link, PacksTheDataOfLargePrograms) {
     size_t size;
     bool hasHeader, isPacked;
   } cases[] = {
-      {"little data", 2039, true, false},
-      {"enough data", 2040, true, true},
-      {"no code that unpacks it", 2040, false, false},
+      {"little data", 4087, true, false},
+      {"enough data", 4088, true, true},
+      {"no code that unpacks it", 4088, false, false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -289,8 +289,8 @@ TEST(Link, PacksTheDataOfLargePrograms) {
                                  size_t(place(header).offset + index * 8));
     };
     EXPECT_EQ(word(1) > 0 && word(1) < 100, c.isPacked);
-    EXPECT_EQ(word(5), c.isPacked ? 2048 : 0);  // the list of addresses follows the data
-    EXPECT_EQ(word(3), c.isPacked ? 2048 + 3 : 0);
+    EXPECT_EQ(word(5), c.isPacked ? 4096 : 0);  // the list of addresses follows the data
+    EXPECT_EQ(word(3), c.isPacked ? 4096 + 3 : 0);
   }
 }
 

@@ -190,6 +190,12 @@ Bytes loadCommands(const MachOFile& file) {
   return out;
 }
 
+uint32_t countCommands(const Bytes& commands) {
+  uint32_t count = 0;
+  for (size_t at = 0; at < commands.size(); count++) at += readRecord<uint32_t>(commands, at + 4);
+  return count;
+}
+
 void layOut(MachOFile& file) {
   ImageLayout& image = file.writer.image;
   appendImportSlots(image, 8);
@@ -301,18 +307,16 @@ Bytes writeMachOImage(MachOWriter& writer) {
                                identifier.size() + 1 + sizeof(Sha256Digest) * size_t(pages));
 
   Bytes commands = loadCommands(file);
-  constexpr int64_t fixedCommandCount = 12;
   Bytes out;
   out.reserve(size_t(file.signature + file.signatureSize));
-  appendRecord(
-      out,
-      MachOHeader{
-          .cpuType = cpuTypes[writer.architecture].type,
-          .cpuSubtype = cpuTypes[writer.architecture].subtype,
-          .commandCount = uint32_t(fixedCommandCount + int64_t(file.libraries.size())),
-          .commandsSize = uint32_t(commands.size()),
-          .flags = MachONoUndefined | MachODynamicLink | MachOTwoLevelNames | MachOPlacedAnywhere,
-      });
+  appendRecord(out, MachOHeader{
+                        .cpuType = cpuTypes[writer.architecture].type,
+                        .cpuSubtype = cpuTypes[writer.architecture].subtype,
+                        .commandCount = countCommands(commands),
+                        .commandsSize = uint32_t(commands.size()),
+                        .flags = MachONoUndefined | MachODynamicLink | MachOTwoLevelNames |
+                                 MachOPlacedAnywhere,
+                    });
   auto append = [&](const Bytes& bytes, int64_t place) {
     out.resize(size_t(place));
     out.insert(out.end(), bytes.begin(), bytes.end());

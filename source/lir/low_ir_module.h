@@ -6,6 +6,7 @@
 
 #include "frontend/source_files.h"
 #include "support/bytes.h"
+#include "support/kind_table.h"
 #include "support/map.h"
 #include "support/run_pool.h"
 #include "support/table.h"
@@ -27,6 +28,7 @@ enum class LirValueType : uint8_t {
 };
 
 enum class LirCompareCode : uint8_t {
+  // The questions behind `compareCode` rely on this order.
   Equal,  // of integers, from here to `UnsignedGreaterOrEqual`
   NotEqual,
   SignedLess,
@@ -51,7 +53,7 @@ enum class LirIntrinsicKind : uint8_t {
   SquareRoot,            // x: float of the node's type
   Floor,                 // x: float
   Ceiling,               // x: float
-  Truncate,              // x, toward zero: float. These four have no side effects
+  Truncate,              // x, toward zero: float
   FrameAddress,          // : address; its word 0 is the caller's frame, word 1 the return address
   StackAddress,          // : address
   Trap,                  // : nothing; never goes on
@@ -69,6 +71,32 @@ enum class LirIntrinsicKind : uint8_t {
   LeaveContext,          // the new `RuntimeBlock`, whose use ends here
   Last = LeaveContext,
 };
+
+enum class LirIntrinsicEffect : uint8_t {
+  None,           // the result depends on the operands alone
+  DependsOnCall,  // and on where the call stands, but it changes nothing
+  Acts,
+};
+constexpr KindTable<LirIntrinsicKind, LirIntrinsicEffect> lirIntrinsicEffects({
+    {LirIntrinsicKind::SquareRoot, LirIntrinsicEffect::None},
+    {LirIntrinsicKind::Floor, LirIntrinsicEffect::None},
+    {LirIntrinsicKind::Ceiling, LirIntrinsicEffect::None},
+    {LirIntrinsicKind::Truncate, LirIntrinsicEffect::None},
+    {LirIntrinsicKind::FrameAddress, LirIntrinsicEffect::DependsOnCall},
+    {LirIntrinsicKind::StackAddress, LirIntrinsicEffect::DependsOnCall},
+    {LirIntrinsicKind::Trap, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::CopyMemory, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::MoveMemory, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::FillMemory, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::SystemCall, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::ReadContext, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::SetContext, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::EnterContext, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::AtomicAdd, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::AtomicCompareAndSwap, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::MemoryFence, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::LeaveContext, LirIntrinsicEffect::Acts},
+});
 
 /// What a node does. `a`, `b` and `c` are its operand values, `code`, `immediate` and the others
 /// the fields of `LirNode`; fields that are not named keep their defaults. The node has a value
@@ -111,7 +139,9 @@ enum class LirOpKind : uint8_t {
   Truncate,      // integer a to a narrower one
   ZeroExtend,    // integer a to a wider one; also from a 32-bit integer to `Pointer`
   SignExtend,
-  FloatToSigned,  // a is in range: the lowering clamps before
+  // Float a towards zero. To 64 signed bits, numbers out of range give the nearest one and NaN
+  // gives 0; for other types a is in range: the lowering clamps before.
+  FloatToSigned,
   FloatToUnsigned,
   SignedToFloat,
   UnsignedToFloat,
@@ -132,6 +162,73 @@ enum class LirOpKind : uint8_t {
            // integer; the difference is taken and compared unsigned
   Last = Switch,
 };
+
+/// What many phases ask of a kind before anything else.
+enum class LirOpGroup : uint8_t {
+  Entry,        // stands at the start of the entry block
+  Constant,     // may stand anywhere
+  Memory,       // reads or writes it
+  Integers,     // takes two integers of the node's type
+  Floats,       // takes two floats of the node's type
+  Computation,  // the others whose value depends on the operands alone
+  Call,
+  Phi,
+  Terminator,
+};
+constexpr KindTable<LirOpKind, LirOpGroup> lirOpGroups({
+    {LirOpKind::Parameter, LirOpGroup::Entry},
+    {LirOpKind::IntConstant, LirOpGroup::Constant},
+    {LirOpKind::FloatConstant, LirOpGroup::Constant},
+    {LirOpKind::SymbolAddress, LirOpGroup::Constant},
+    {LirOpKind::StackSlot, LirOpGroup::Entry},
+    {LirOpKind::Load, LirOpGroup::Memory},
+    {LirOpKind::Store, LirOpGroup::Memory},
+    {LirOpKind::Copy, LirOpGroup::Memory},
+    {LirOpKind::Fill, LirOpGroup::Memory},
+    {LirOpKind::Offset, LirOpGroup::Computation},
+    {LirOpKind::Add, LirOpGroup::Integers},
+    {LirOpKind::Subtract, LirOpGroup::Integers},
+    {LirOpKind::Multiply, LirOpGroup::Integers},
+    {LirOpKind::SignedDivide, LirOpGroup::Integers},
+    {LirOpKind::UnsignedDivide, LirOpGroup::Integers},
+    {LirOpKind::SignedRemainder, LirOpGroup::Integers},
+    {LirOpKind::UnsignedRemainder, LirOpGroup::Integers},
+    {LirOpKind::And, LirOpGroup::Integers},
+    {LirOpKind::Or, LirOpGroup::Integers},
+    {LirOpKind::Xor, LirOpGroup::Integers},
+    {LirOpKind::ShiftLeft, LirOpGroup::Integers},
+    {LirOpKind::LogicalShiftRight, LirOpGroup::Integers},
+    {LirOpKind::ArithmeticShiftRight, LirOpGroup::Integers},
+    {LirOpKind::FloatAdd, LirOpGroup::Floats},
+    {LirOpKind::FloatSubtract, LirOpGroup::Floats},
+    {LirOpKind::FloatMultiply, LirOpGroup::Floats},
+    {LirOpKind::FloatDivide, LirOpGroup::Floats},
+    {LirOpKind::Negate, LirOpGroup::Computation},
+    {LirOpKind::Not, LirOpGroup::Computation},
+    {LirOpKind::FloatNegate, LirOpGroup::Computation},
+    {LirOpKind::IntCompare, LirOpGroup::Computation},
+    {LirOpKind::FloatCompare, LirOpGroup::Computation},
+    {LirOpKind::Truncate, LirOpGroup::Computation},
+    {LirOpKind::ZeroExtend, LirOpGroup::Computation},
+    {LirOpKind::SignExtend, LirOpGroup::Computation},
+    {LirOpKind::FloatToSigned, LirOpGroup::Computation},
+    {LirOpKind::FloatToUnsigned, LirOpGroup::Computation},
+    {LirOpKind::SignedToFloat, LirOpGroup::Computation},
+    {LirOpKind::UnsignedToFloat, LirOpGroup::Computation},
+    {LirOpKind::FloatExtend, LirOpGroup::Computation},
+    {LirOpKind::FloatTruncate, LirOpGroup::Computation},
+    {LirOpKind::BitCast, LirOpGroup::Computation},
+    {LirOpKind::Select, LirOpGroup::Computation},
+    {LirOpKind::Call, LirOpGroup::Call},
+    {LirOpKind::CallIndirect, LirOpGroup::Call},
+    {LirOpKind::Intrinsic, LirOpGroup::Call},
+    {LirOpKind::Branch, LirOpGroup::Terminator},
+    {LirOpKind::ConditionalBranch, LirOpGroup::Terminator},
+    {LirOpKind::Return, LirOpGroup::Terminator},
+    {LirOpKind::Unreachable, LirOpGroup::Terminator},
+    {LirOpKind::Phi, LirOpGroup::Phi},
+    {LirOpKind::Switch, LirOpGroup::Terminator},
+});
 
 /// How a call passes its arguments and how a function expects them: `code` of a call, and the field
 /// of a function.
@@ -346,14 +443,34 @@ struct LowIrModule {
   Id<LirBlock> currentBlock{};
 };
 
-constexpr bool isTerminator(LirOpKind kind) {
-  return (kind >= LirOpKind::Branch && kind <= LirOpKind::Unreachable) || kind == LirOpKind::Switch;
+constexpr bool isTerminator(LirOpKind kind) { return lirOpGroups[kind] == LirOpGroup::Terminator; }
+constexpr bool isConstant(LirOpKind kind) { return lirOpGroups[kind] == LirOpGroup::Constant; }
+/// Whether it matters where in a block the node stands.
+constexpr bool hasPlaceInBlock(LirOpKind kind) {
+  return lirOpGroups[kind] != LirOpGroup::Entry && !isConstant(kind);
+}
+/// Whether the value depends on the operands alone, so that equal nodes have equal values. A
+/// division may fail besides.
+constexpr bool isComputed(LirOpKind kind) {
+  switch (lirOpGroups[kind]) {
+    case LirOpGroup::Constant:
+    case LirOpGroup::Integers:
+    case LirOpGroup::Floats:
+    case LirOpGroup::Computation: return true;
+    case LirOpGroup::Entry:
+    case LirOpGroup::Memory:
+    case LirOpGroup::Call:
+    case LirOpGroup::Phi:
+    case LirOpGroup::Terminator: return false;
+  }
+  return false;
 }
 constexpr bool isCall(LirOpKind kind) {
   return kind == LirOpKind::Call || kind == LirOpKind::CallIndirect;
 }
 constexpr bool isDivision(LirOpKind kind) {
-  return kind >= LirOpKind::SignedDivide && kind <= LirOpKind::UnsignedRemainder;
+  return kind == LirOpKind::SignedDivide || kind == LirOpKind::UnsignedDivide ||
+         kind == LirOpKind::SignedRemainder || kind == LirOpKind::UnsignedRemainder;
 }
 constexpr bool isSignedDivision(LirOpKind kind) {
   return kind == LirOpKind::SignedDivide || kind == LirOpKind::SignedRemainder;
@@ -383,6 +500,19 @@ constexpr int sizeOf(LirValueType type) {
   return sizes[int(type)];
 }
 constexpr LirCompareCode compareCode(const LirNode& node) { return LirCompareCode(node.code); }
+constexpr bool isIntegerEquality(LirCompareCode code) {
+  return code == LirCompareCode::Equal || code == LirCompareCode::NotEqual;
+}
+constexpr bool isSignedCompare(LirCompareCode code) {
+  return code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
+}
+constexpr bool isUnsignedCompare(LirCompareCode code) {
+  return code >= LirCompareCode::UnsignedLess && code <= LirCompareCode::UnsignedGreaterOrEqual;
+}
+constexpr bool isFloatEquality(LirCompareCode code) {
+  return code == LirCompareCode::FloatEqual || code == LirCompareCode::FloatNotEqual;
+}
+constexpr bool isFloatCompare(LirCompareCode code) { return code >= LirCompareCode::FloatEqual; }
 /// The compare of the same integers that holds when this one fails.
 constexpr LirCompareCode negatedCompare(LirCompareCode code) {
   using enum LirCompareCode;
@@ -416,6 +546,9 @@ constexpr bool isTyped(const LirNode& access) { return access.code == 4; }
 constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {
   return LirIntrinsicKind(node.code);
+}
+constexpr LirIntrinsicEffect intrinsicEffect(const LirNode& node) {
+  return lirIntrinsicEffects[intrinsicKind(node)];
 }
 /// Of a float constant of either width.
 constexpr double lirFloatValue(const LirNode& node) {

@@ -117,12 +117,12 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
       return unless(isFloat(type) && a == type, "the operand has the type of the result");
     case LirOpKind::IntCompare:
       return unless(type == LirValueType::Int8 && isInteger(a) && fits(a, b) &&
-                        compareCode(node) <= LirCompareCode::UnsignedGreaterOrEqual,
+                        !isFloatCompare(compareCode(node)),
                     "an integer compare has two equal integer types");
     case LirOpKind::FloatCompare:
-      return unless(type == LirValueType::Int8 && isFloat(a) && a == b &&
-                        compareCode(node) >= LirCompareCode::FloatEqual,
-                    "a float compare has two equal float types");
+      return unless(
+          type == LirValueType::Int8 && isFloat(a) && a == b && isFloatCompare(compareCode(node)),
+          "a float compare has two equal float types");
     case LirOpKind::Truncate:
       return unless(isInteger(type) && isInteger(a) && sizeOf(type) < sizeOf(a),
                     "truncation makes an integer narrower");

@@ -147,6 +147,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapEntryUsed, {"rt_map_entry_used", {Object, Int64}, Int8}},
     {F::MapEntryKey, {"rt_map_entry_key", {Object, Int64}, Address}},
     {F::MapEntryValue, {"rt_map_entry_value", {Object, Int64}, Address}},
+    {F::MapStart, {"rt_map_start", {Object}, Int64}},
     {F::MapEnd, {"rt_map_end", {Object}, Int64}},
     {F::MapPlace, {"rt_map_place", {Object, Address, Int64}, Int64}},
     {F::MapEntryNumber, {"rt_map_entry_number", {Object, Int64}, Int64}},

@@ -151,6 +151,7 @@ enum class RuntimeFunction : uint16_t {
   MapEntryUsed,
   MapEntryKey,
   MapEntryValue,
+  MapStart,
   MapEnd,
   MapPlace,
   MapEntryNumber,

@@ -95,6 +95,7 @@ struct TypeDescriptorLayout {
   static constexpr int64_t compare = 40;    // i64(&a, &b)
   static constexpr int64_t text = 48;       // void(builder, &value)
   static constexpr int64_t keyKind = 56;    // u8, a `KeyKind`
+  static constexpr int64_t rowKind = 57;    // u8, a `RowKind`
   static constexpr int64_t orderText = 60;  // i32, place of the text that orders a record, or -1
   static constexpr int64_t isObject = 64;   // u8, 1 = values are object pointers
   static constexpr int64_t write = 72;      // void(&value, writer); only with workers
@@ -106,6 +107,10 @@ struct TypeDescriptorLayout {
 /// How a map looks up keys of a type without calling its helpers. `Word` is any other type of the
 /// 64-bit integer class than `int`.
 enum class KeyKind : uint8_t { Other, Int, String, Word };
+
+/// How the library compares values that lie one behind the other without calling their helper: as
+/// bytes, or as floats of 64 or 32 bits.
+enum class RowKind : uint8_t { Other, Bytes, Floats, ShortFloats };
 
 /// An interface value: the object or null, then its dispatch table.
 struct InterfaceValueLayout {

@@ -77,6 +77,11 @@ constexpr std::string_view clonePrefix = "rt_clone.";
 constexpr std::string_view detachPrefix = "rt_detach.";
 constexpr std::string_view marshalPrefix = "rt_marshal.";
 
+// Loops over elements that compare as they are.
+constexpr std::string_view searchPrefix = "rt_search.";
+constexpr std::string_view maximumPrefix = "rt_maximum.";
+constexpr std::string_view minimumPrefix = "rt_minimum.";
+
 // Tasks, loops, callbacks.
 constexpr std::string_view taskPrefix = "rt_task.";
 constexpr std::string_view transferPrefix = "rt_loop.";

@@ -96,7 +96,7 @@ bool isNodeRequired(const LirOptimizer& optimizer, Id<LirNode> id) {
     case LirOpKind::Fill:
     case LirOpKind::Call:
     case LirOpKind::CallIndirect: return true;
-    case LirOpKind::Intrinsic: return intrinsicKind(node) > LirIntrinsicKind::StackAddress;
+    case LirOpKind::Intrinsic: return intrinsicEffect(node) == LirIntrinsicEffect::Acts;
     default: return isTerminator(node.kind);
   }
 }

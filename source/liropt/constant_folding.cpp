@@ -19,9 +19,7 @@ struct FoldState {
   Id<LirNode> resolved(Id<LirNode> value) const { return resolveValue(optimizer, value); }
 };
 
-bool isIntegerOperation(LirOpKind kind) {
-  return kind >= LirOpKind::Add && kind <= LirOpKind::ArithmeticShiftRight;
-}
+bool isIntegerOperation(LirOpKind kind) { return lirOpGroups[kind] == LirOpGroup::Integers; }
 bool isProduct(LirOpKind kind) {
   return kind == LirOpKind::FloatMultiply || kind == LirOpKind::FloatDivide;
 }
@@ -416,7 +414,8 @@ bool makeNodeFloatConstant(FoldState& state, Id<LirNode> id, double value) {
   if (value != value) return false;  // machines disagree about the bits
   LirNode& node = nodeAt(state.optimizer, id);
   node.kind = LirOpKind::FloatConstant;
-  node.immediate = std::bit_cast<int64_t>(node.type == LirValueType::Float32 ? float(value) : value);
+  node.immediate =
+      std::bit_cast<int64_t>(node.type == LirValueType::Float32 ? float(value) : value);
   node.a = node.b = {};
   return true;
 }

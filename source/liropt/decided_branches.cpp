@@ -44,8 +44,8 @@ Test testOf(const LirOptimizer& optimizer, Id<LirNode> condition) {
   const LirNode& node = nodeAt(optimizer, condition);
   if (node.kind != LirOpKind::IntCompare) return {{condition, {}}, less | greater, true, true};
   LirCompareCode code = compareCode(node);
-  bool isEquality = code <= LirCompareCode::NotEqual;
-  bool isSigned = code <= LirCompareCode::SignedGreaterOrEqual;
+  bool isEquality = isIntegerEquality(code);
+  bool isSigned = !isUnsignedCompare(code);
   Test test{{node.a, node.b}, relationsOf(code), isSigned, isEquality || !isSigned};
   if (node.b < node.a) {
     std::swap(test.values.first, test.values.second);

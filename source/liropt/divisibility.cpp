@@ -7,10 +7,6 @@
 namespace rung {
 namespace {
 
-bool isUnsignedCode(LirCompareCode code) {
-  return code >= LirCompareCode::UnsignedLess && code <= LirCompareCode::UnsignedGreaterOrEqual;
-}
-
 /// A compare of a value with a constant; without a value for anything else.
 CompareBound constantCompare(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& node = nodeAt(optimizer, id);
@@ -18,7 +14,7 @@ CompareBound constantCompare(const LirOptimizer& optimizer, Id<LirNode> id) {
       isIntConstant(optimizer, node.a)) {
     return {};
   }
-  return {signedConstant(optimizer, node.b), node.a, !isUnsignedCode(compareCode(node))};
+  return {signedConstant(optimizer, node.b), node.a, !isUnsignedCompare(compareCode(node))};
 }
 
 /// The number that gives 1 when it is multiplied by an odd one.
@@ -34,7 +30,7 @@ int64_t inverseOf(int64_t odd) {
 /// power of two.
 Id<LirNode> matchDivisibilityTest(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& node = nodeAt(optimizer, id);
-  if (node.kind != LirOpKind::IntCompare || compareCode(node) > LirCompareCode::NotEqual) return {};
+  if (node.kind != LirOpKind::IntCompare || !isIntegerEquality(compareCode(node))) return {};
   Id<LirNode> remainder = resolveValue(optimizer, node.a);
   const LirNode& division = nodeAt(optimizer, remainder);
   if (division.kind != LirOpKind::SignedRemainder || sizeOf(division.type) != 8 ||

@@ -39,19 +39,19 @@ bool isUnwindFunction(const LowIrModule& module, Id<LirFunction> function) {
          function == module.unwindPeekFunction;
 }
 
-bool isRoot(const LowIrModule& module, Id<LirFunction> id) {
-  const LirFunction& function = module.functions[id];
-  return function.keep || function.keepInUnit || function.convention != LirCallConvention::Own ||
-         function.linkName == programEntryName || function.linkName == workerEntryName ||
-         (isSpecialFunction(module, id) && !isUnwindFunction(module, id));
-}
-
 }  // namespace
 
 bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function) {
   return function == module.threadEntryFunction || function == module.fiberMainFunction ||
          function == module.segmentAllocFunction || function == module.stackOverflowFunction ||
          isUnwindFunction(module, function);
+}
+
+bool isRoot(const LowIrModule& module, Id<LirFunction> id) {
+  const LirFunction& function = module.functions[id];
+  return function.keep || function.keepInUnit || function.convention != LirCallConvention::Own ||
+         function.linkName == programEntryName || function.linkName == workerEntryName ||
+         (isSpecialFunction(module, id) && !isUnwindFunction(module, id));
 }
 
 void removeUnreachableFunctions(LirOptimizer& optimizer,

@@ -71,6 +71,7 @@ void finishFunction(LirOptimizer& optimizer) {
     mergeEqualValues(optimizer);
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
+    runPass(optimizer, "rotateLoops", rotateLoops);
     if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
   }
   if (runPass(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify)) {

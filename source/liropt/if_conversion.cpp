@@ -33,9 +33,7 @@ bool onlyComputes(const LirOptimizer& optimizer, const std::vector<Id<LirBlock>>
     const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[arm].nodes;
     for (size_t i = 0; i + 1 < nodes.size(); i++) {
       if (!isNumberable(optimizer, nodes[i])) return false;
-      LirOpKind kind = nodeAt(optimizer, nodes[i]).kind;
-      bool isFree = kind >= LirOpKind::IntConstant && kind <= LirOpKind::SymbolAddress;
-      if (!isFree && ++cost > maximumArmCost) return false;
+      if (!isConstant(nodeAt(optimizer, nodes[i]).kind) && ++cost > maximumArmCost) return false;
     }
   }
   return true;

@@ -397,8 +397,8 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   facts.isQuick = function.blocks.size() > 1;
   for (Id<LirBlock> block : function.blocks) {
     const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
-    bool fails = block != function.blocks[0] &&
-                 module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
+    bool fails =
+        block != function.blocks[0] && module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
     facts.mayFail |= fails;
     for (Id<LirNode> node : nodes) {
       switch (module.nodes[node].kind) {
@@ -420,7 +420,8 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
           if (kind == LirIntrinsicKind::FrameAddress || kind == LirIntrinsicKind::StackAddress) {
             return -1;
           }
-          if (kind > LirIntrinsicKind::Truncate) facts.isLeaf = facts.isQuick = false;
+          if (lirIntrinsicEffects[kind] != LirIntrinsicEffect::None)
+            facts.isLeaf = facts.isQuick = false;
           break;
         }
         case LirOpKind::Call:

@@ -137,6 +137,21 @@ bool isInEachRound(const HoistState& state, const CurrentLoop& loop, int block,
          });
 }
 
+/// Whether the value is always an object that the library has made.
+bool isMadeObject(const LirOptimizer& optimizer, Id<LirNode> value, int depth = 0) {
+  constexpr int maximumDepth = 3;
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind != LirOpKind::Phi) {
+    Id<LirFunction> callee = calleeFunction(optimizer, value);
+    return callee && optimizer.facts[callee].makesObject;
+  }
+  std::span<const Id<LirNode>> values = lirOperands(optimizer.module, node);
+  return depth < maximumDepth &&
+         std::all_of(values.begin(), values.end(), [&](Id<LirNode> operand) {
+           return operand == value || isMadeObject(optimizer, operand, depth + 1);
+         });
+}
+
 /// Whether the memory at the base can surely be read before the loop. A base that was used before
 /// is good for header words only: other loads may reach further.
 bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAccess& access) {
@@ -145,9 +160,7 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAc
   LirOpKind kind = nodeAt(optimizer, base).kind;
   if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot) return true;
   if (!access.isMarked) return false;
-  if (Id<LirFunction> callee = calleeFunction(optimizer, base)) {
-    if (optimizer.facts[callee].makesObject) return true;
-  }
+  if (isMadeObject(optimizer, base)) return true;
   int block = loop.header;
   for (int step = 0; step < maximumDominators; step++) {
     for (Id<LirNode> id : optimizer.module.blocks[state.blockAt(block)].nodes) {

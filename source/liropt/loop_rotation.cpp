@@ -96,7 +96,9 @@ bool sortUsers(LirOptimizer& optimizer, const DominatorTree& tree, Rotation& loo
       usesPhi |= optimizer.mark[value] == loop.phiMark;
     }
     if (loop.contains[size_t(block)] || !usesPhi) continue;
+    // The phis move to the body, and stay what they are wherever control comes through it.
     if (!isPhi) {
+      if (tree.dominates(loop.body, block)) continue;
       if (!tree.dominates(loop.exit, block)) return false;
       loop.usersBehind.push_back(id);
       continue;
@@ -104,7 +106,10 @@ bool sortUsers(LirOptimizer& optimizer, const DominatorTree& tree, Rotation& loo
     std::span<const Id<LirNode>> values = lirOperands(optimizer.module, node);
     for (size_t i = 0; i < values.size(); i++) {
       int source = optimizer.blockPosition[lirBlocks(optimizer.module, node)[i]];
-      if (optimizer.mark[values[i]] != loop.phiMark || loop.contains[size_t(source)]) continue;
+      if (optimizer.mark[values[i]] != loop.phiMark || loop.contains[size_t(source)] ||
+          tree.dominates(loop.body, source)) {
+        continue;
+      }
       if (!tree.dominates(loop.exit, source)) return false;
       loop.phiUsesBehind.push_back({id, i});
     }

@@ -18,8 +18,13 @@ void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>
 void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
+/// Lets functions work on the records of their callers instead of copies where nobody else can
+/// touch these meanwhile. Facts about parameters do not hold any more then.
+void shareRecordsWithCallers(LirOptimizer& optimizer);
 
 /// Functions that generated code of the back ends calls, and that must stay as they are.
 bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function);
+/// Functions that are needed even when nothing in the module refers to them.
+bool isRoot(const LowIrModule& module, Id<LirFunction> function);
 
 }  // namespace rung

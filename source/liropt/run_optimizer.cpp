@@ -118,7 +118,7 @@ bool hasSideEffect(const LirOptimizer& optimizer, Id<LirNode> id) {
       return !callee || !optimizer.facts[callee].isPure;
     }
     case LirOpKind::CallIndirect: return true;
-    case LirOpKind::Intrinsic: return intrinsicKind(node) > LirIntrinsicKind::Truncate;
+    case LirOpKind::Intrinsic: return intrinsicEffect(node) != LirIntrinsicEffect::None;
     default: return false;
   }
 }
@@ -204,6 +204,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer);
+  findParameterFacts(optimizer, bottomUp);  // more can be seen now
+  shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;

@@ -1,218 +1,221 @@
 #include <algorithm>
 
 #include "liropt/passes.h"
-#include "support/arithmetic.h"
+#include "liropt/tracked_slots.h"
 
-// Memory traffic of stack slots whose addresses nobody else gets to know. Most of them hold value
-// records that are too large to become values.
+// Memory traffic of stack slots whose addresses nobody else gets to know.
 namespace rung {
 namespace {
 
+constexpr size_t maximumElidedCopies = 64;
+constexpr int64_t maximumValueBytes = 64;
 constexpr size_t maximumKnownCopies = 32;           // in a block at a time
 constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
 constexpr int64_t maximumLivenessBits = 1LL << 26;  // blocks times slots
 
-/// Of an address: the slot that it lies in, and the distance from its start.
-struct SlotPlace {
-  int32_t slot = -1;
-  int64_t offset = 0;
-  bool isFixed = true;  // the distance is known
+/// One bit for each slot.
+struct SlotSet {
+  std::vector<uint64_t> words;
 
-  bool isStart() const { return isFixed && offset == 0; }
+  bool contains(int slot) const { return words[size_t(slot) / 64] >> (slot % 64) & 1; }
+  void add(int slot) { words[size_t(slot) / 64] |= uint64_t(1) << (slot % 64); }
+  void remove(int slot) { words[size_t(slot) / 64] &= ~(uint64_t(1) << (slot % 64)); }
 };
 
-struct TrackedSlot {
-  Id<LirNode> node{};
-  int64_t size = 0;
-  bool escapes = false;
+// --- Copies of what stays the same ---
+
+/// A slot that is a copy of other memory and nothing else.
+struct SlotCopy {
+  int slot = 0;
+  Id<LirNode> copy{};
+  SplitAddress original{};
+  const TrackedSlot* source = nullptr;  // the original lies in it; none: somewhere else
+  bool isStale = false;                 // the slot is read when the original may have changed
 };
 
-struct SlotState {
-  LirOptimizer& optimizer;
-  std::vector<TrackedSlot> slots{};
-  std::vector<SlotPlace> places{{}};  // by the mark of a node; the first is that of all others
-  int32_t firstMark = 0;
-  std::vector<Id<LirNode>> path{};  // work space
-
-  const SlotPlace& placeOf(Id<LirNode> value) {
-    if (!value) return places[0];
-    Id<LirNode> base = findMarkedBase(optimizer, value, firstMark, path);
-    for (; !path.empty(); path.pop_back()) {
-      int32_t known = optimizer.mark[base];
-      base = path.back();
-      optimizer.mark[base] = known;
-      if (known == firstMark || nodeAt(optimizer, base).kind == LirOpKind::Call) continue;
-      SlotPlace place = places[size_t(known - firstMark)];
-      Id<LirNode> distance = nodeAt(optimizer, base).b;
-      place.isFixed &= isIntConstant(optimizer, distance);
-      if (place.isFixed) {
-        place.offset = addWrapping(place.offset, signedConstant(optimizer, distance));
-      }
-      optimizer.mark[base] = firstMark + int32_t(places.size());
-      places.push_back(place);
-    }
-    return places[size_t(optimizer.mark[value] - firstMark)];
-  }
-  /// The slot that the address lies in when nobody else knows it; none otherwise.
-  TrackedSlot* find(Id<LirNode> address) {
-    const SlotPlace& place = placeOf(address);
-    return place.slot < 0 || slots[size_t(place.slot)].escapes ? nullptr
-                                                               : &slots[size_t(place.slot)];
-  }
-  /// The same for the address of a whole slot of this size.
-  TrackedSlot* findWhole(Id<LirNode> address, int64_t size) {
-    TrackedSlot* slot = find(address);
-    return slot != nullptr && placeOf(address).isStart() && slot->size == size ? slot : nullptr;
-  }
-  int numberOf(const TrackedSlot* slot) const { return int(slot - slots.data()); }
-};
-
-/// Calls `visit` with the number and value of each argument.
-template <typename Visit>
-void forEachArgument(const LirOptimizer& optimizer, Id<LirNode> call, Visit visit) {
-  std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, nodeAt(optimizer, call));
-  for (size_t i = 0; i < arguments.size(); i++) visit(i, arguments[i]);
-}
-
-void findSlots(SlotState& state) {
+std::vector<SlotCopy> findSlotCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
-  state.firstMark = optimizer.lastMark + 1;
-  for (Id<LirNode> id : nodesOf(optimizer, currentBlocks(optimizer)[0])) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind != LirOpKind::StackSlot) continue;
-    optimizer.mark[id] = state.firstMark + int32_t(state.places.size());
-    state.places.push_back({int32_t(state.slots.size())});
-    state.slots.push_back({id, node.immediate});
-  }
-}
-
-void findEscapes(SlotState& state) {
-  LirOptimizer& optimizer = state.optimizer;
-  auto escape = [&state](Id<LirNode> value) {
-    if (TrackedSlot* slot = state.find(value)) slot->escapes = true;
+  std::vector<int> writes(state.slots.size());
+  std::vector<SlotCopy> copies;
+  auto write = [&](Id<LirNode> address) {
+    if (const TrackedSlot* slot = state.find(address)) writes[size_t(state.numberOf(slot))]++;
   };
   forEachNode(optimizer, [&](Id<LirNode> id) {
     const LirNode& node = nodeAt(optimizer, id);
-    switch (node.kind) {
-      case LirOpKind::Load:
-      case LirOpKind::Fill:
-      case LirOpKind::Copy:
-      case LirOpKind::IntCompare: return;
-      case LirOpKind::Offset:
-      case LirOpKind::Add: return escape(node.b);
-      case LirOpKind::Store: return escape(node.a);
-      case LirOpKind::Call:
-        return forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-          if (argumentFacts(optimizer, id, i).escapes) escape(argument);
-        });
-      default:
-        for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) escape(value);
+    if (node.kind == LirOpKind::Store) write(node.b);
+    if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) write(node.a);
+    if (node.kind == LirOpKind::Call) {
+      forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
+        if (!argumentFacts(optimizer, id, i).isOnlyRead) write(argument);
+      });
     }
+    const TrackedSlot* slot =
+        node.kind == LirOpKind::Copy ? state.findWhole(node.a, node.immediate) : nullptr;
+    if (slot == nullptr) return;
+    const TrackedSlot* source = state.find(node.b);
+    SplitAddress original = splitAddress(optimizer, node.b);
+    // Small records become values, which is better than to read them again and again.
+    bool isAway =
+        source == nullptr && nodeAt(optimizer, original.base).kind != LirOpKind::Parameter;
+    if (source == slot || (isAway && node.immediate <= maximumValueBytes)) return;
+    copies.push_back({state.numberOf(slot), id, original, source});
   });
+  std::erase_if(copies, [&](const SlotCopy& copy) { return writes[size_t(copy.slot)] != 1; });
+  return copies;
 }
 
-// --- Copies of parameters ---
+/// Whether the node may write to what was copied.
+bool changesOriginal(SlotState& state, Id<LirNode> id, const SlotCopy& copy) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const LirNode& node = nodeAt(optimizer, id);
+  bool isStore = node.kind == LirOpKind::Store;
+  if (isStore || node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) {
+    Id<LirNode> address = isStore ? node.b : node.a;
+    // What comes from the caller lies in no slot of this function.
+    bool isOwn = nodeAt(optimizer, copy.original.base).kind == LirOpKind::Parameter
+                     ? state.placeOf(address).slot >= 0
+                     : state.find(address) != nullptr;
+    if (copy.source != nullptr ? state.find(address) != copy.source : isOwn) return false;
+    SplitAddress written = splitAddress(optimizer, address);
+    return written.base != copy.original.base ||
+           (written.offset < copy.original.offset + nodeAt(optimizer, copy.copy).immediate &&
+            copy.original.offset < written.offset + (isStore ? sizeOf(node.type) : node.immediate));
+  }
+  if (copy.source == nullptr) return mayWriteMemory(optimizer, id);
+  bool isWritten = false;
+  if (node.kind == LirOpKind::Call) {
+    forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
+      isWritten |=
+          !argumentFacts(optimizer, id, i).isOnlyRead && state.find(argument) == copy.source;
+    });
+  }
+  return isWritten;
+}
 
-/// Whether the node may write to memory that is no stack slot of this function.
-bool writesElsewhere(SlotState& state, Id<LirNode> id) {
-  const LirNode& node = nodeAt(state.optimizer, id);
-  switch (node.kind) {
-    case LirOpKind::Store: return state.placeOf(node.b).slot < 0;
-    case LirOpKind::Copy:
-    case LirOpKind::Fill: return state.placeOf(node.a).slot < 0;
-    default: return mayWriteMemory(state.optimizer, id);
+/// Follows the copies that are still the same through a node, and calls `read` with each slot that
+/// it reads.
+template <typename Read>
+void stepForward(SlotState& state, Id<LirNode> id, const std::vector<SlotCopy>& copies,
+                 SlotSet& same, Read read) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const LirNode& node = nodeAt(optimizer, id);
+  auto readAt = [&](Id<LirNode> address) {
+    if (const TrackedSlot* slot = state.find(address)) read(state.numberOf(slot));
+  };
+  // Places of one type are the same or apart, so a copy may read what it writes.
+  if (node.kind == LirOpKind::Load) return readAt(node.a);
+  if (node.kind == LirOpKind::Copy) readAt(node.b);
+  for (const SlotCopy& copy : copies) {
+    if (same.contains(copy.slot) && changesOriginal(state, id, copy)) same.remove(copy.slot);
+  }
+  for (const SlotCopy& copy : copies) {
+    if (copy.copy == id) same.add(copy.slot);
+  }
+  if (node.kind == LirOpKind::Call) {
+    forEachArgument(optimizer, id, [&](size_t, Id<LirNode> argument) { readAt(argument); });
   }
 }
 
-/// Lets a slot that only holds a copy of a parameter's memory be that memory, when nothing can have
-/// changed it where the slot is read.
-bool elideParameterCopies(SlotState& state) {
-  struct Candidate {
-    Id<LirNode> copy{};  // none: the slot is something else
-    int writes = 0;
+/// Finds out which copies are read when their originals may have changed.
+void findStaleReads(SlotState& state, std::vector<SlotCopy>& copies) {
+  const BlockGraph& graph = state.optimizer.graph;
+  size_t words = (state.slots.size() + 63) / 64;
+  std::vector<SlotSet> sameAtEnd(graph.blocks.size(), {std::vector(words, ~uint64_t(0))});
+  auto follow = [&](int block, auto read) {
+    const std::vector<int>& before = graph.predecessors[size_t(block)];
+    SlotSet same{std::vector(words, before.empty() || block == 0 ? 0 : ~uint64_t(0))};
+    for (int from : before) {
+      for (size_t i = 0; i < words; i++) same.words[i] &= sameAtEnd[size_t(from)].words[i];
+    }
+    for (Id<LirNode> id : nodesOf(state.optimizer, graph.blocks[size_t(block)])) {
+      stepForward(state, id, copies, same, [&](int slot) { read(same, slot); });
+    }
+    return same;
   };
+  std::vector<int> order = reversePostOrder(graph.successors);
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (int block : order) {
+      SlotSet same = follow(block, [](const SlotSet&, int) {});
+      if (same.words == sameAtEnd[size_t(block)].words) continue;
+      sameAtEnd[size_t(block)] = std::move(same);
+      changed = true;
+    }
+  }
+  for (int block : order) {
+    follow(block, [&](const SlotSet& same, int slot) {
+      if (same.contains(slot)) return;
+      for (SlotCopy& copy : copies) copy.isStale |= copy.slot == slot;
+    });
+  }
+}
+
+/// Lets the function read the originals in place of some slots.
+struct OriginalReader {
+  SlotState& state;
+  std::vector<Id<LirNode>> originals;  // by slot: the address; none: it stays
+  std::vector<Id<LirNode>> nodes{};    // the new form of a block
+
+  bool isReplaced(Id<LirNode> value) {
+    int32_t slot = state.placeOf(value).slot;
+    return slot >= 0 && originals[size_t(slot)];
+  }
+  /// Computes an address anew, since it may stand in front of that of the original.
+  Id<LirNode> addressFor(Id<LirNode> value) {
+    LirOptimizer& optimizer = state.optimizer;
+    const LirNode& node = nodeAt(optimizer, value);
+    if (node.kind == LirOpKind::StackSlot) return originals[size_t(state.placeOf(value).slot)];
+    if (node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) return value;
+    Id<LirNode> base = addressFor(node.a);
+    nodes.push_back(lirAppendNode(optimizer.module, node.kind, node.type, base, node.b));
+    return nodes.back();
+  }
+  void rewrite(Id<LirNode> id) {
+    LirOptimizer& optimizer = state.optimizer;
+    LirOpKind kind = nodeAt(optimizer, id).kind;
+    // Other addresses in the slots are needed no more.
+    if (kind == LirOpKind::StackSlot ||
+        ((kind == LirOpKind::Offset || kind == LirOpKind::Add) && isReplaced(id))) {
+      return nodes.push_back(id);
+    }
+    lirReplaceUsedValues(optimizer.module, id, [&](Id<LirNode> value) {
+      return value && isReplaced(value) ? addressFor(value) : value;
+    });
+    nodes.push_back(id);
+  }
+};
+
+/// Reads originals in place of slots that only hold copies of them, when both are the same wherever
+/// the slots are read. What the state knows is out of date then.
+bool elideCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
-  Id<LirBlock> entry = currentBlocks(optimizer)[0];
-  std::vector<Candidate> candidates(state.slots.size());
-  Map<Id<LirNode>, int> uses;  // of the parameters that are copied
-  for (Id<LirNode> id : nodesOf(optimizer, entry)) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind != LirOpKind::Copy || nodeAt(optimizer, node.b).kind != LirOpKind::Parameter) {
-      continue;
-    }
-    TrackedSlot* slot = state.findWhole(node.a, node.immediate);
-    if (slot == nullptr) continue;
-    candidates[size_t(state.numberOf(slot))].copy = id;
-    uses[node.b] = 0;
+  std::vector<SlotCopy> copies = findSlotCopies(state);
+  int64_t bits = optimizer.graph.size() * int64_t(state.slots.size());
+  if (copies.empty() || copies.size() > maximumElidedCopies || bits > maximumLivenessBits) {
+    return false;
   }
-  if (uses.empty()) return false;
+  findStaleReads(state, copies);
 
-  // Blocks that control can reach after a write to other memory.
-  const BlockGraph& graph = optimizer.graph;
-  std::vector<uint8_t> isWritten(graph.blocks.size());
-  std::vector<int> work;
-  auto reach = [&](int block) {
-    for (int next : graph.successors[size_t(block)]) {
-      if (!std::exchange(isWritten[size_t(next)], 1)) work.push_back(next);
-    }
-  };
-  for (int block = 0; block < graph.size(); block++) {
-    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, graph.blocks[size_t(block)]);
-    if (std::any_of(nodes.begin(), nodes.end(),
-                    [&](Id<LirNode> node) { return writesElsewhere(state, node); })) {
-      reach(block);
-    }
-  }
-  while (!work.empty()) {
-    int block = work.back();
-    work.pop_back();
-    reach(block);
-  }
-
-  for (int block = 0; block < graph.size(); block++) {
-    bool written = isWritten[size_t(block)] != 0;
-    auto write = [&](Id<LirNode> address) {
-      if (TrackedSlot* slot = state.find(address))
-        candidates[size_t(state.numberOf(slot))].writes++;
-    };
-    auto read = [&](Id<LirNode> address) {
-      TrackedSlot* slot = written ? state.find(address) : nullptr;
-      if (slot != nullptr) candidates[size_t(state.numberOf(slot))].copy = {};
-    };
-    for (Id<LirNode> id : nodesOf(optimizer, graph.blocks[size_t(block)])) {
-      const LirNode& node = nodeAt(optimizer, id);
-      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-        if (int* count = uses.find(value)) ++*count;
-      }
-      written |= node.kind == LirOpKind::Call && writesElsewhere(state, id);
-      if (node.kind == LirOpKind::Load) read(node.a);
-      if (node.kind == LirOpKind::Store) write(node.b);
-      if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) write(node.a);
-      if (node.kind == LirOpKind::Copy) read(node.b);
-      if (node.kind == LirOpKind::Call) {
-        forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-          if (!argumentFacts(optimizer, id, i).isOnlyRead) write(argument);
-          read(argument);
-        });
-      }
-      written = written || writesElsewhere(state, id);
-    }
-  }
-
+  OriginalReader reader{state, std::vector<Id<LirNode>>(state.slots.size())};
   Set<Id<LirNode>> removed;
-  for (size_t i = 0; i < candidates.size(); i++) {
-    Id<LirNode> copy = candidates[i].copy;
-    if (!copy || candidates[i].writes != 1) continue;
-    Id<LirNode> parameter = nodeAt(optimizer, copy).b;
-    if (*uses.find(parameter) != 1) continue;
-    optimizer.replacement[state.slots[i].node] = parameter;
-    state.slots[i].escapes = true;  // it is gone
-    removed.add(copy);
+  SlotSet sources{std::vector<uint64_t>((state.slots.size() + 63) / 64)};
+  for (const SlotCopy& copy : copies) {
+    int source = copy.source == nullptr ? -1 : state.numberOf(copy.source);
+    // A copy of a copy has to wait.
+    bool waits = sources.contains(copy.slot) || (source >= 0 && reader.originals[size_t(source)]);
+    if (copy.isStale || waits) continue;
+    reader.originals[size_t(copy.slot)] = nodeAt(optimizer, copy.copy).b;
+    if (source >= 0) sources.add(source);
+    removed.add(copy.copy);
   }
   if (removed.empty()) return false;
-  std::erase_if(nodesOf(optimizer, entry),
-                [&](Id<LirNode> node) { return removed.contains(node); });
-  applyReplacements(optimizer);
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> id : nodesOf(optimizer, block)) {
+      if (!removed.contains(id)) reader.rewrite(id);
+    }
+    nodesOf(optimizer, block) = std::exchange(reader.nodes, {});
+  }
+  growNodeTables(optimizer);
   return true;
 }
 
@@ -304,9 +307,8 @@ bool cancelCallPairs(LirOptimizer& optimizer, Id<LirBlock> block) {
       }
     }
     kept.push_back(id);
-    bool onlyComputes =
-        (node.kind >= LirOpKind::IntConstant && node.kind <= LirOpKind::SymbolAddress) ||
-        (node.kind >= LirOpKind::Offset && node.kind <= LirOpKind::Subtract);
+    bool onlyComputes = isConstant(node.kind) || node.kind == LirOpKind::Offset ||
+                        node.kind == LirOpKind::Add || node.kind == LirOpKind::Subtract;
     if (role == ReferenceRole::Retain) {
       retain = kept.size();
     } else if (!onlyComputes) {
@@ -383,15 +385,6 @@ bool removeRedundantZeroWrites(SlotState& state, Id<LirBlock> block) {
 }
 
 // --- Through the function ---
-
-/// One bit for each slot.
-struct SlotSet {
-  std::vector<uint64_t> words;
-
-  bool contains(int slot) const { return words[size_t(slot) / 64] >> (slot % 64) & 1; }
-  void add(int slot) { words[size_t(slot) / 64] |= uint64_t(1) << (slot % 64); }
-  void remove(int slot) { words[size_t(slot) / 64] &= ~(uint64_t(1) << (slot % 64)); }
-};
 
 /// Takes the node into account in the slots that are read behind it. True when it only writes to
 /// one that is not.
@@ -483,16 +476,21 @@ bool optimizeSlotMemory(LirOptimizer& optimizer) {
   bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) changed |= cancelCallPairs(optimizer, block);
   SlotState state{optimizer};
-  findSlots(state);
-  if (state.slots.empty()) return changed;
-  findEscapes(state);
-  changed |= elideParameterCopies(state);
+  for (;;) {
+    findSlots(state);
+    if (state.slots.empty()) return changed;
+    findEscapes(state);
+    if (!elideCopies(state)) break;
+    forgetSlots(state);
+    removeDeadNodes(optimizer);
+    changed = true;
+  }
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     changed |= forwardSlotCopies(state, block);
     changed |= removeRedundantZeroWrites(state, block);
   }
   changed |= removeDeadStores(state);
-  optimizer.lastMark = state.firstMark + int32_t(state.places.size());
+  forgetSlots(state);
   return changed;
 }
 

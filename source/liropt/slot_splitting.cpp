@@ -7,6 +7,7 @@ namespace {
 
 constexpr int64_t maximumSlotSize = 128;
 constexpr size_t maximumFields = 16;
+constexpr int64_t maximumWordwiseSize = 32;  // of slots whose fields nobody uses
 
 struct Field {
   int64_t offset = 0;
@@ -241,6 +242,8 @@ bool areWords(const std::vector<Field>& fields) {
 
 /// Completes the fields so that they cover the slot.
 void completeFields(SplitCandidate& slot) {
+  // What only travels as a whole does so faster in large pieces.
+  if (slot.fields.empty() && slot.size > maximumWordwiseSize) slot.canSplit = false;
   if (!slot.canSplit) return;
   std::vector<Field> fields;
   int64_t end = 0;

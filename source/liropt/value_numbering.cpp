@@ -125,8 +125,7 @@ bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
   if (isDivision(kind)) {
     return !isNodeRequired(optimizer, id);
   }
-  return (kind >= LirOpKind::IntConstant && kind <= LirOpKind::SymbolAddress) ||
-         (kind >= LirOpKind::Offset && kind <= LirOpKind::Select);
+  return isComputed(kind);
 }
 
 bool numberValues(LirOptimizer& optimizer) {
@@ -186,7 +185,7 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> id) {
     case LirOpKind::CallIndirect:
     case LirOpKind::Copy:
     case LirOpKind::Fill: return true;
-    case LirOpKind::Intrinsic: return intrinsicKind(node) > LirIntrinsicKind::StackAddress;
+    case LirOpKind::Intrinsic: return intrinsicEffect(node) == LirIntrinsicEffect::Acts;
     default: return false;
   }
 }

@@ -97,7 +97,7 @@ bool setLiteralFromDefine(ComptimeState& state, Id<SyntaxNode> id, Text text, Te
       expected = "true or false";
       break;
     case NodeKind::StringExpr: literal.text = Text(repairText(text)); return true;
-    default: failCheck("a literal");
+    default: failCheck("not a literal");
   }
   comptimeError(state, id, joinTexts("the define '", name, "=", text, "' must be ", expected));
   return false;

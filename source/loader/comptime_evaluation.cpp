@@ -127,7 +127,7 @@ std::string comptimeValueText(const ComptimeValue& value) {
     case ComptimeValueKind::None:
     case ComptimeValueKind::String: return value.text.string();
   }
-  failCheck("a kind of value");
+  failCheck("unknown kind of value");
 }
 
 ComptimeValue evalComptime(ComptimeState& state, Id<SyntaxNode> id) {
@@ -195,7 +195,7 @@ void replaceWithLiteral(ComptimeState& state, Id<SyntaxNode> id, const ComptimeV
   node.list = {};
   node.flags = 0;
   switch (value.kind) {
-    case ComptimeValueKind::None: failCheck("there is a value to write into the tree");
+    case ComptimeValueKind::None: failCheck("no value to write into the tree");
     case ComptimeValueKind::Bool:
       node.kind = NodeKind::BoolExpr;
       node.intValue = value.integer;

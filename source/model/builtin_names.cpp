@@ -139,7 +139,7 @@ const BuiltinWord& methodRow(const TypeTable& types, Builtin method, Id<Type> re
   for (const BuiltinWord& row : builtinWords) {
     if (row.builtin == method && row.receiver == types[receiver].kind) return row;
   }
-  failCheck("the type has this method");
+  failCheck("the type has no such method");
 }
 
 /// The type that a row writes as `word`.
@@ -157,7 +157,7 @@ Id<Type> readType(TypeTable& types, std::string_view word, Id<Type> receiver) {
   for (const TypeWord& row : typeWords) {
     if (row.word == word) return builtinType(row.kind);
   }
-  failCheck("the types of built-in methods are known");
+  failCheck("unknown type of a built-in method");
 }
 
 }  // namespace
@@ -178,7 +178,7 @@ std::string_view builtinName(Builtin builtin) {
   for (const BuiltinWord& row : builtinWords) {
     if (row.builtin == builtin) return row.word;
   }
-  failCheck("a built-in has a name");
+  failCheck("a built-in without a name");
 }
 
 bool changesReceiver(Builtin method) {
@@ -205,7 +205,7 @@ std::string_view builtinTypeWord(TypeKind kind) {
   for (const TypeWord& row : typeWords) {
     if (row.kind == kind) return row.word;
   }
-  failCheck("the kind has a word");
+  failCheck("the kind has no word");
 }
 
 }  // namespace rung

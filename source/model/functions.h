@@ -58,11 +58,13 @@ struct Function {
   // Written by the analyses.
   bool writesReceiver = false;  // directly or through calls
   bool writesReceiverDirectly = false;
+  bool lendsReceiver = false;  // to C, which may write there; directly or through calls
+  bool mayChangeReceiver() const { return writesReceiver || lendsReceiver; }
   std::vector<Id<Function>> receiverCalls;  // what it calls on its receiver
   bool leaksReceiver = false;               // directly or through calls
   bool leaksReceiverDirectly = false;
-  bool maySuspend = false;   // reaches a construct that lets other tasks run
-  bool runsTasks = false;    // the same as `checkIr` sees it; only for units that are kept
+  bool maySuspend = false;  // reaches a construct that lets other tasks run
+  bool runsTasks = false;   // the same as `checkIr` sees it; only for units that are kept
 };
 
 struct Parameter {

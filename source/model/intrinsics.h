@@ -80,7 +80,9 @@ const IntrinsicRow& intrinsicRow(Intrinsic intrinsic);
 std::optional<Intrinsic> findIntrinsic(std::string_view name);
 
 /// `system_call_` 0 to 6, which exist on Linux and Android only.
-constexpr bool isSystemCall(Intrinsic intrinsic) { return intrinsic >= Intrinsic::SystemCall0; }
+constexpr bool isSystemCall(Intrinsic intrinsic) {
+  return intrinsic >= Intrinsic::SystemCall0 && intrinsic <= Intrinsic::SystemCall6;
+}
 
 /// `call_platform_` 0 to 6, which do not exist on the web.
 constexpr bool isPlatformCall(Intrinsic intrinsic) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -41,7 +42,22 @@ struct Options {
   std::string signingKeyPath;  // empty: the key of this user
 };
 
-/// Whether the environment variable with this name behind the program's prefix is exactly "off".
-bool isSwitchedOff(std::string_view name);
+/// Environment variables that steer a build. Their names stand in `buildVariables`.
+enum class BuildVariable : uint8_t {
+  Cache,
+  UnitFiles,
+  ExtraPass,
+  Reachability,
+  OptimizeIr,
+  FieldUpdates,
+  OptimizerPasses,
+  Last = OptimizerPasses,
+};
+
+std::optional<std::string> valueOf(BuildVariable variable);
+/// Whether the variable is exactly "off".
+bool isSwitchedOff(BuildVariable variable);
+/// The values of all variables that change the program.
+std::string buildVariablesKey();
 
 }  // namespace rung

@@ -8,6 +8,7 @@ namespace rung {
 namespace {
 
 constexpr std::string_view awaitWord = "await";
+constexpr std::string_view returnWord = "return";
 constexpr std::string_view statementMarkers[] = {"\n", ";", "return "};
 constexpr std::string_view statementWords[] = {"const",  "do",    "for", "if",  "let",  "return",
                                                "switch", "throw", "try", "var", "while"};
@@ -204,12 +205,14 @@ ScriptText readScriptText(std::string_view code) {
   if (!readOutline(outline)) {
     return {.code = code,
             .isExpression = !hasStatementMarker(code),
-            .waits = code.find(awaitWord) != std::string_view::npos};
+            .waits = code.find(awaitWord) != std::string_view::npos,
+            .givesValue = true};
   }
   bool isValue = isExpression(outline);
   return {.code = isValue ? code.substr(0, outline.end) : code,
           .isExpression = isValue,
-          .waits = hasWord(outline.text, awaitWord)};
+          .waits = hasWord(outline.text, awaitWord),
+          .givesValue = isValue || hasWord(outline.text, returnWord)};
 }
 
 }  // namespace rung

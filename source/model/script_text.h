@@ -9,6 +9,7 @@ struct ScriptText {
   std::string_view code;  // an expression has no semicolon and no comment behind it
   bool isExpression = false;
   bool waits = false;  // it awaits something
+  bool givesValue = false;
 };
 
 ScriptText readScriptText(std::string_view code);

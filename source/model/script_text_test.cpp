@@ -47,6 +47,15 @@ TEST(ScriptText, TellsExpressionsFromStatements) {
   EXPECT_EQ(readScriptText("a / b; // the share").code, "a / b");
 }
 
+TEST(ScriptText, FindsStatementsThatGiveNothing) {
+  for (const char* code : {"a()", "let b = 1; return b", "if (a) return 1\nb()"}) {
+    EXPECT_TRUE(readScriptText(code).givesValue) << code;
+  }
+  for (const char* code : {"let b = 1\nb", "returned(); a.return", "a('return'); b // return"}) {
+    EXPECT_FALSE(readScriptText(code).givesValue) << code;
+  }
+}
+
 TEST(ScriptText, FindsWhatWaits) {
   constexpr const char* waiting[] = {"await rest()", "`${await text()}`",
                                      "let a = [await b]; return a[0]"};

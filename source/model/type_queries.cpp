@@ -58,15 +58,6 @@ bool isRefCounted(const CompilationContext& context, Id<Type> type, VisitedDecla
                   bool& isFinal) {
   const Type& row = context.types[type];
   switch (row.kind) {
-    case TypeKind::String:
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Outcome:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Registration:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
     case TypeKind::Array:
     case TypeKind::Nullable: return isRefCounted(context, row.first, visited, isFinal);
     case TypeKind::Struct:
@@ -78,7 +69,7 @@ bool isRefCounted(const CompilationContext& context, Id<Type> type, VisitedDecla
                isFinal &= bool(member.type);
                return member.type && isRefCounted(context, member.type, visited, isFinal);
              });
-    default: return false;
+    default: return typeFacts[row.kind].isCounted;
   }
 }
 
@@ -373,28 +364,7 @@ bool isScalarKind(const CompilationContext& context, Id<Type> type) {
 }
 
 bool isCollectionType(const CompilationContext& context, Id<Type> type) {
-  switch (typeKindOf(context, type)) {
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    default: return false;
-  }
-}
-
-bool isManagedKind(const CompilationContext& context, Id<Type> type) {
-  switch (typeKindOf(context, type)) {
-    case TypeKind::String:
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Interface:
-    case TypeKind::Handle:
-    case TypeKind::Registration:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    default: return false;
-  }
+  return typeFacts[typeKindOf(context, type)].isCollection;
 }
 
 bool isRefCountedType(const CompilationContext& context, Id<Type> type) {

@@ -25,8 +25,6 @@ bool isNumericType(const CompilationContext& context, Id<Type> type);
 bool isScalarKind(const CompilationContext& context, Id<Type> type);
 /// Lists, maps, channels and pools, which are shared.
 bool isCollectionType(const CompilationContext& context, Id<Type> type);
-/// Values that are one counted pointer.
-bool isManagedKind(const CompilationContext& context, Id<Type> type);
 /// Whether values hold a counted reference anywhere.
 bool isRefCountedType(const CompilationContext& context, Id<Type> type);
 bool isTupleType(const CompilationContext& context, Id<Type> type);

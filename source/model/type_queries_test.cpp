@@ -101,6 +101,7 @@ TEST(Types, Unify) {
       {invalidType, intType, intType},
   };
   for (const auto& c : cases) {
+    SCOPED_TRACE(typeName(context, c.x) + " with " + typeName(context, c.y));
     EXPECT_EQ(unifyBranchTypes(context, c.x, c.y), c.result);
     EXPECT_EQ(unifyBranchTypes(context, c.y, c.x), c.result);
   }

@@ -2,6 +2,7 @@
 
 #include <cstdint>
 
+#include "support/kind_table.h"
 #include "support/map.h"
 #include "support/table.h"
 
@@ -46,6 +47,72 @@ enum class TypeKind : uint8_t {
   Pool,          // pool(Name). first: &Name
   Last = Pool
 };
+
+/// What holds for all types of a kind.
+struct TypeFacts {
+  bool isObject = false;      // values are the address of a counted object
+  bool isCounted = false;     // values hold a counted reference, whatever their parts are
+  bool isNullAtZero = false;  // no value is zero, which then stands for null
+  bool isShared = false;      // a copy of the value leads to the same data
+  bool isCollection = false;
+};
+
+constexpr KindTable<TypeKind, TypeFacts> typeFacts({
+    {TypeKind::Invalid, {}},
+    {TypeKind::Nothing, {}},
+    {TypeKind::Bool, {}},
+    {TypeKind::I8, {}},
+    {TypeKind::I16, {}},
+    {TypeKind::I32, {}},
+    {TypeKind::I64, {}},
+    {TypeKind::U8, {}},
+    {TypeKind::U16, {}},
+    {TypeKind::U32, {}},
+    {TypeKind::U64, {}},
+    {TypeKind::Word, {}},
+    {TypeKind::UWord, {}},
+    {TypeKind::F32, {}},
+    {TypeKind::F64, {}},
+    {TypeKind::Char, {}},
+    {TypeKind::String, {.isObject = true, .isCounted = true, .isNullAtZero = true}},
+    {TypeKind::List,
+     {.isObject = true,
+      .isCounted = true,
+      .isNullAtZero = true,
+      .isShared = true,
+      .isCollection = true}},
+    {TypeKind::Map,
+     {.isObject = true,
+      .isCounted = true,
+      .isNullAtZero = true,
+      .isShared = true,
+      .isCollection = true}},
+    {TypeKind::Array, {}},
+    {TypeKind::Nullable, {}},
+    {TypeKind::Outcome, {.isCounted = true}},
+    {TypeKind::Struct, {}},
+    {TypeKind::Reference,
+     {.isObject = true, .isCounted = true, .isNullAtZero = true, .isShared = true}},
+    {TypeKind::Interface, {.isCounted = true, .isNullAtZero = true, .isShared = true}},
+    {TypeKind::Handle, {.isNullAtZero = true}},
+    {TypeKind::Registration,
+     {.isObject = true, .isCounted = true, .isNullAtZero = true, .isShared = true}},
+    {TypeKind::Null, {}},
+    {TypeKind::Address, {.isShared = true}},
+    {TypeKind::Channel,
+     {.isObject = true,
+      .isCounted = true,
+      .isNullAtZero = true,
+      .isShared = true,
+      .isCollection = true}},
+    {TypeKind::Weak, {}},
+    {TypeKind::Pool,
+     {.isObject = true,
+      .isCounted = true,
+      .isNullAtZero = true,
+      .isShared = true,
+      .isCollection = true}},
+});
 
 struct Type {
   TypeKind kind = TypeKind::Invalid;

@@ -71,7 +71,7 @@ const Bytes& sectionBytes(const ObjectModule& module, SectionKind section) {
     case SectionKind::Absolute:
     case SectionKind::Undefined: break;
   }
-  failCheck("the section has bytes");
+  failCheck("the section has no bytes");
 }
 
 Bytes& sectionBytes(ObjectModule& module, SectionKind section) {

@@ -51,9 +51,27 @@ enum class RelocationKind : int8_t {
 
 /// How many bytes a field has at least.
 constexpr int64_t fieldSize(RelocationKind kind) {
-  if (kind == RelocationKind::Absolute64) return 8;
-  if (kind == RelocationKind::WasmAddress64) return 10;
-  return kind >= RelocationKind::WasmFunction ? 5 : 4;
+  switch (kind) {
+    case RelocationKind::Absolute64: return 8;
+    case RelocationKind::WasmAddress64: return 10;
+    case RelocationKind::WasmFunction:
+    case RelocationKind::WasmType:
+    case RelocationKind::WasmAddress32: return 5;
+    case RelocationKind::PcRelative32:
+    case RelocationKind::ImageRelative32:
+    case RelocationKind::Absolute32:
+    case RelocationKind::Arm64Branch26:
+    case RelocationKind::Arm64Page21:
+    case RelocationKind::Arm64AddLow12:
+    case RelocationKind::Arm64Load64Low12:
+    case RelocationKind::Arm64AccessLow12:
+    case RelocationKind::Arm64Immediate19:
+    case RelocationKind::Arm64Immediate14:
+    case RelocationKind::Arm64Adr21:
+    case RelocationKind::GotRelative32:
+    case RelocationKind::Arm64TableLoad: return 4;
+  }
+  failCheck("unknown kind of relocation");
 }
 
 struct ObjectSymbol {

@@ -64,6 +64,7 @@ TEST(P256, SignsAsPublished) {
                {"test", "f1abb023518351cd71d881567b1ea663ed3efcf6c5132b354f28d3b0b7d38367",
                 "019f4113742a2b14bd25926b49c649155f267e60d3814b4c0cc84250e46f0083"}};
   for (const auto& c : cases) {
+    SCOPED_TRACE(c.message);
     EcdsaSignature signature = signEcdsaP256(*key, computeSha256(bytesOf(c.message)));
     EXPECT_EQ(signature.r, fromHex(c.r));
     EXPECT_EQ(signature.s, fromHex(c.s));

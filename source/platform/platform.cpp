@@ -256,11 +256,17 @@ void prepareProcess() {
     }
   }
   brokenPipeWasIgnored = signal(SIGPIPE, SIG_IGN) == SIG_IGN;
+  // Else the system keeps no exit codes of the programs that we start.
+  signal(SIGCHLD, SIG_DFL);
   handleFaults();
 }
 
 void endOnBrokenPipe() {
-  if (!brokenPipeWasIgnored) signal(SIGPIPE, SIG_DFL);
+  sigset_t brokenPipe;
+  sigemptyset(&brokenPipe);
+  sigaddset(&brokenPipe, SIGPIPE);
+  pthread_sigmask(SIG_UNBLOCK, &brokenPipe, nullptr);
+  signal(SIGPIPE, SIG_DFL);
 }
 
 int64_t runOnLargeStack(size_t bytes, const std::function<int64_t()>& body) {
@@ -765,6 +771,8 @@ int64_t readHandle(int handle, void* to, size_t length) {
     if (errno != EINTR) return -1;
   }
 }
+
+bool unreadInput(int64_t size) { return lseek(STDIN_FILENO, -size, SEEK_CUR) >= 0; }
 
 bool writeHandle(int handle, const void* from, size_t length) {
   const char* bytes = static_cast<const char*>(from);

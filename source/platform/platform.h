@@ -132,6 +132,7 @@ int openFile(const std::string& path, bool write, bool append);
 bool closeFile(int handle);
 int64_t fileSize(int handle);                                   // -1 on failure
 int64_t readHandle(int handle, void* to, size_t length);        // 0 at the end, -1 on failure
+bool unreadInput(int64_t size);  // only a file takes back what was read from it
 bool writeHandle(int handle, const void* from, size_t length);  // all or false
 /// A pipe without a reader is a failure, also after `endOnBrokenPipe`.
 FileCode writeFile(int handle, const void* from, size_t length);

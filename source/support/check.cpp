@@ -5,11 +5,21 @@
 
 namespace rung {
 
-void failCheck(const char* message, const char* file, int line) {
+namespace {
+
+[[noreturn]] void endProcess(const char* kind, const char* message, const char* file, int line) {
   std::fflush(stdout);
-  std::fprintf(stderr, "internal error: %s (%s:%d)\n", message, file, line);
+  std::fprintf(stderr, "internal error: %s%s (%s:%d)\n", kind, message, file, line);
   std::fflush(stderr);
   std::_Exit(checkExitCode);
+}
+
+}  // namespace
+
+void failCheck(const char* fault, const char* file, int line) { endProcess("", fault, file, line); }
+
+void failExpectation(const char* whatShouldHold, const char* file, int line) {
+  endProcess("expected: ", whatShouldHold, file, line);
 }
 
 }  // namespace rung

@@ -6,14 +6,17 @@ namespace rung {
 constexpr int checkExitCode = 101;
 
 /// Ends the process at once with a message that names the place: the compiler itself is at fault.
-[[noreturn]] void failCheck(const char* message, const char* file = __builtin_FILE(),
+/// `fault` says what is wrong: "no such row".
+[[noreturn]] void failCheck(const char* fault, const char* file = __builtin_FILE(),
                             int line = __builtin_LINE());
+/// The same with what should hold in place of what is wrong.
+[[noreturn]] void failExpectation(const char* whatShouldHold, const char* file, int line);
 
 /// What a fault of the compiler would break; stays on in every build.
-inline void check(bool condition, const char* whatShouldHold,
-                  const char* file = __builtin_FILE(), int line = __builtin_LINE()) {
+inline void check(bool condition, const char* whatShouldHold, const char* file = __builtin_FILE(),
+                  int line = __builtin_LINE()) {
   if (!condition) [[unlikely]]
-    failCheck(whatShouldHold, file, line);
+    failExpectation(whatShouldHold, file, line);
 }
 
 }  // namespace rung

@@ -182,7 +182,7 @@ inline uint64_t TestMachine::compute(const LirNode& node, uint64_t a) {
     case LirIntrinsicKind::Floor: return fromFloat(std::floor(value), node.type);
     case LirIntrinsicKind::Ceiling: return fromFloat(std::ceil(value), node.type);
     case LirIntrinsicKind::Truncate: return fromFloat(std::trunc(value), node.type);
-    default: failCheck("an intrinsic that computes");
+    default: failCheck("not an intrinsic that computes");
   }
 }
 

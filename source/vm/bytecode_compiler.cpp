@@ -107,11 +107,6 @@ int64_t planValues(BytecodeCompiler& compiler, const FunctionShape& shape,
 
 }  // namespace
 
-bool isConstant(LirOpKind kind) {
-  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
-         kind == LirOpKind::SymbolAddress;
-}
-
 void loadConstant(BytecodeCompiler& compiler, Id<LirNode> id) {
   const LirNode& node = compiler.module.nodes[id];
   int64_t slot = slotOf(compiler, id);
@@ -243,7 +238,7 @@ int immediateOperand(const LowIrModule& module, const LirNode& node) {
     case LirOpKind::SignedRemainder:
       return isSmall(node.b) && module.nodes[node.b].immediate != 0 ? 1 : noImmediate;
     case LirOpKind::IntCompare:
-      if (compareCode(node) > LirCompareCode::SignedGreaterOrEqual) return noImmediate;
+      if (isUnsignedCompare(compareCode(node))) return noImmediate;
       if (isSmall(node.a) == isSmall(node.b)) return noImmediate;
       return isSmall(node.b) ? 1 : 0;
     default: return noImmediate;

@@ -106,8 +106,6 @@ void emitSymbolWord(BytecodeCompiler& compiler, Id<LirSymbol> symbol, bool isCal
 
 // Operands
 
-/// Whether the value is known before the program runs.
-bool isConstant(LirOpKind kind);
 inline int64_t slotOf(const BytecodeCompiler& compiler, Id<LirNode> value) {
   return compiler.values[value].slot;
 }

@@ -4,6 +4,136 @@
 
 namespace rung {
 
+// One list for the enumeration and for the labels of the interpreter.
+#define BYTECODE_OPCODES(ROW)                                                                      \
+  ROW(Nothing)                                                                                     \
+  ROW(Move)          /* = A */                                                                     \
+  ROW(Constant)      /* = +K */                                                                    \
+  ROW(SmallConstant) /* = A:B, signed */                                                           \
+  ROW(Add)                                                                                         \
+  ROW(Subtract)                                                                                    \
+  ROW(Multiply)                                                                                    \
+  ROW(DivideSigned)                                                                                \
+  ROW(DivideUnsigned)                                                                              \
+  ROW(RemainderSigned)                                                                             \
+  ROW(RemainderUnsigned)                                                                           \
+  ROW(And)                                                                                         \
+  ROW(Or)                                                                                          \
+  ROW(Xor)                                                                                         \
+  ROW(ShiftLeft) /* by the low 6 bits of B, like the others */                                     \
+  ROW(ShiftRight)                                                                                  \
+  ROW(ShiftRightSigned)                                                                            \
+  ROW(AddImmediate) /* = A and imm in B, up to `RemainderImmediate` */                             \
+  ROW(MultiplyImmediate)                                                                           \
+  ROW(AndImmediate)                                                                                \
+  ROW(OrImmediate)                                                                                 \
+  ROW(XorImmediate)                                                                                \
+  ROW(ShiftLeftImmediate)                                                                          \
+  ROW(ShiftRightImmediate)                                                                         \
+  ROW(ShiftRightSignedImmediate)                                                                   \
+  ROW(DivideImmediate)                                                                             \
+  ROW(RemainderImmediate)                                                                          \
+  ROW(AddFloat)                                                                                    \
+  ROW(SubtractFloat)                                                                               \
+  ROW(MultiplyFloat)                                                                               \
+  ROW(DivideFloat)                                                                                 \
+  ROW(AddFloat32)                                                                                  \
+  ROW(SubtractFloat32)                                                                             \
+  ROW(MultiplyFloat32)                                                                             \
+  ROW(DivideFloat32)                                                                               \
+  ROW(Negate)                                                                                      \
+  ROW(Not)                                                                                         \
+  ROW(NegateFloat)                                                                                 \
+  ROW(Equal) /* comparisons give 1 or 0 */                                                         \
+  ROW(NotEqual)                                                                                    \
+  ROW(Less)                                                                                        \
+  ROW(LessEqual)                                                                                   \
+  ROW(Greater)                                                                                     \
+  ROW(GreaterEqual)                                                                                \
+  ROW(LessUnsigned)                                                                                \
+  ROW(LessEqualUnsigned)                                                                           \
+  ROW(GreaterUnsigned)                                                                             \
+  ROW(GreaterEqualUnsigned)                                                                        \
+  ROW(EqualFloat)                                                                                  \
+  ROW(NotEqualFloat)                                                                               \
+  ROW(LessFloat)                                                                                   \
+  ROW(LessEqualFloat)                                                                              \
+  ROW(GreaterFloat)                                                                                \
+  ROW(GreaterEqualFloat)                                                                           \
+  ROW(EqualImmediate) /* A with imm in B */                                                        \
+  ROW(NotEqualImmediate)                                                                           \
+  ROW(LessImmediate)                                                                               \
+  ROW(LessEqualImmediate)                                                                          \
+  ROW(GreaterImmediate)                                                                            \
+  ROW(GreaterEqualImmediate)                                                                       \
+  ROW(SignExtend8)                                                                                 \
+  ROW(SignExtend16)                                                                                \
+  ROW(SignExtend32)                                                                                \
+  ROW(ZeroExtend8)                                                                                 \
+  ROW(ZeroExtend16)                                                                                \
+  ROW(ZeroExtend32)                                                                                \
+  ROW(FloatToSigned) /* towards zero; too large values give the nearest number, NaN gives 0 */     \
+  ROW(FloatToUnsigned)                                                                             \
+  ROW(SignedToFloat)                                                                               \
+  ROW(UnsignedToFloat)                                                                             \
+  ROW(SignedToFloat32)                                                                             \
+  ROW(UnsignedToFloat32)                                                                           \
+  ROW(RoundToFloat32)                                                                              \
+  ROW(Float32ToBits)                                                                               \
+  ROW(BitsToFloat32)                                                                               \
+  ROW(Select) /* = B when A is not 0, else the slot that +K names */                               \
+  ROW(Load8)  /* = memory at A plus imm in B, zero-extended */                                     \
+  ROW(Load16)                                                                                      \
+  ROW(Load32)                                                                                      \
+  ROW(Load64)                                                                                      \
+  ROW(LoadFloat32)                                                                                 \
+  ROW(Store8) /* memory at A plus imm in B = D */                                                  \
+  ROW(Store16)                                                                                     \
+  ROW(Store32)                                                                                     \
+  ROW(Store64)                                                                                     \
+  ROW(StoreFloat32)                                                                                \
+  ROW(CopyConstant)  /* copy +K bytes to the address D from the address A */                       \
+  ROW(FillConstant)  /* fill +K bytes at the address D with the byte in the field A */             \
+  ROW(ObjectAddress) /* = the address of the stack object at offset A:B */                         \
+  ROW(Jump)          /* to +K */                                                                   \
+  ROW(JumpIfTrue)    /* D is not 0 */                                                              \
+  ROW(JumpIfFalse)                                                                                 \
+  ROW(JumpEqual) /* D with A */                                                                    \
+  ROW(JumpNotEqual)                                                                                \
+  ROW(JumpLess)                                                                                    \
+  ROW(JumpLessEqual)                                                                               \
+  ROW(JumpGreater)                                                                                 \
+  ROW(JumpGreaterEqual)                                                                            \
+  ROW(JumpLessUnsigned)                                                                            \
+  ROW(JumpLessEqualUnsigned)                                                                       \
+  ROW(JumpGreaterUnsigned)                                                                         \
+  ROW(JumpGreaterEqualUnsigned)                                                                    \
+  ROW(JumpEqualImmediate) /* D with imm in A */                                                    \
+  ROW(JumpNotEqualImmediate)                                                                       \
+  ROW(JumpLessImmediate)                                                                           \
+  ROW(JumpLessEqualImmediate)                                                                      \
+  ROW(JumpGreaterImmediate)                                                                        \
+  ROW(JumpGreaterEqualImmediate)                                                                   \
+  ROW(Switch) /* +lowest value, +default target, then A:B targets, chosen by D */                  \
+  ROW(Call)   /* = +function, with as many arguments as the field A says; their slots follow, four \
+                 to a word */                                                                      \
+  ROW(CallValue)  /* the same for the function whose address is in B */                            \
+  ROW(CallImport) /* = +index of the import */                                                     \
+  ROW(Return)     /* D */                                                                          \
+  ROW(ReturnNothing)                                                                               \
+  ROW(Trap)                                                                                        \
+  ROW(SquareRoot)                                                                                  \
+  ROW(Floor)                                                                                       \
+  ROW(Ceiling)                                                                                     \
+  ROW(Truncate)                                                                                    \
+  ROW(Copy)       /* B bytes to the address D from the address A, front to back */                 \
+  ROW(MoveMemory) /* the same for ranges that overlap */                                           \
+  ROW(Fill)       /* B bytes at the address D with the low byte of A */                            \
+  ROW(CallChain)  /* = the address of a list of the return addresses on the call stack */          \
+  ROW(FrameAddress)                                                                                \
+  ROW(Reserved124) /* no program holds these two */                                                \
+  ROW(Reserved125)
+
 /// The instructions of the virtual machine. A word holds the opcode in bits 0-15 and the fields D,
 /// A and B of 16 bits behind it; raw words follow some of them. A field names a slot of the frame
 /// by its byte offset, unless the comment says otherwise: `imm` is a signed number of 16 bits in
@@ -12,138 +142,14 @@ namespace rung {
 ///
 /// Slots hold 64 bits. Floats of 32 bits are kept as the float of 64 bits with the same value.
 enum class BytecodeOpcode : uint16_t {
-  Nothing,
-  Move,           // = A
-  Constant,       // = +K
-  SmallConstant,  // = A:B, signed
-  Add,
-  Subtract,
-  Multiply,
-  DivideSigned,
-  DivideUnsigned,
-  RemainderSigned,
-  RemainderUnsigned,
-  And,
-  Or,
-  Xor,
-  ShiftLeft,  // by the low 6 bits of B, like the others
-  ShiftRight,
-  ShiftRightSigned,
-  AddImmediate,  // = A and imm in B, up to `RemainderImmediate`
-  MultiplyImmediate,
-  AndImmediate,
-  OrImmediate,
-  XorImmediate,
-  ShiftLeftImmediate,
-  ShiftRightImmediate,
-  ShiftRightSignedImmediate,
-  DivideImmediate,
-  RemainderImmediate,
-  AddFloat,
-  SubtractFloat,
-  MultiplyFloat,
-  DivideFloat,
-  AddFloat32,
-  SubtractFloat32,
-  MultiplyFloat32,
-  DivideFloat32,
-  Negate,
-  Not,
-  NegateFloat,
-  Equal,  // comparisons give 1 or 0
-  NotEqual,
-  Less,
-  LessEqual,
-  Greater,
-  GreaterEqual,
-  LessUnsigned,
-  LessEqualUnsigned,
-  GreaterUnsigned,
-  GreaterEqualUnsigned,
-  EqualFloat,
-  NotEqualFloat,
-  LessFloat,
-  LessEqualFloat,
-  GreaterFloat,
-  GreaterEqualFloat,
-  EqualImmediate,  // A with imm in B
-  NotEqualImmediate,
-  LessImmediate,
-  LessEqualImmediate,
-  GreaterImmediate,
-  GreaterEqualImmediate,
-  SignExtend8,
-  SignExtend16,
-  SignExtend32,
-  ZeroExtend8,
-  ZeroExtend16,
-  ZeroExtend32,
-  FloatToSigned,  // towards zero; too large values give the nearest number, NaN gives 0
-  FloatToUnsigned,
-  SignedToFloat,
-  UnsignedToFloat,
-  SignedToFloat32,
-  UnsignedToFloat32,
-  RoundToFloat32,
-  Float32ToBits,
-  BitsToFloat32,
-  Select,  // = B when A is not 0, else the slot that +K names
-  Load8,   // = memory at A plus imm in B, zero-extended
-  Load16,
-  Load32,
-  Load64,
-  LoadFloat32,
-  Store8,  // memory at A plus imm in B = D
-  Store16,
-  Store32,
-  Store64,
-  StoreFloat32,
-  CopyConstant,   // copy +K bytes to the address D from the address A
-  FillConstant,   // fill +K bytes at the address D with the byte in the field A
-  ObjectAddress,  // = the address of the stack object at offset A:B
-  Jump,           // to +K
-  JumpIfTrue,     // D is not 0
-  JumpIfFalse,
-  JumpEqual,  // D with A
-  JumpNotEqual,
-  JumpLess,
-  JumpLessEqual,
-  JumpGreater,
-  JumpGreaterEqual,
-  JumpLessUnsigned,
-  JumpLessEqualUnsigned,
-  JumpGreaterUnsigned,
-  JumpGreaterEqualUnsigned,
-  JumpEqualImmediate,  // D with imm in A
-  JumpNotEqualImmediate,
-  JumpLessImmediate,
-  JumpLessEqualImmediate,
-  JumpGreaterImmediate,
-  JumpGreaterEqualImmediate,
-  Switch,  // +lowest value, +default target, then A:B targets, chosen by D
-  Call,    // = +function, with as many arguments as the field A says; their slots follow, four to a
-           // word
-  CallValue,   // the same for the function whose address is in B
-  CallImport,  // = +index of the import
-  Return,      // D
-  ReturnNothing,
-  Trap,
-  SquareRoot,
-  Floor,
-  Ceiling,
-  Truncate,
-  Copy,        // B bytes to the address D from the address A, front to back
-  MoveMemory,  // the same for ranges that overlap
-  Fill,        // B bytes at the address D with the low byte of A
-  CallChain,   // = the address of a list of the return addresses on the call stack
-  FrameAddress,
-  Reserved124,
-  Reserved125,
-  Last = Reserved125,
+#define ENUMERATOR(name) name,
+  BYTECODE_OPCODES(ENUMERATOR)
+#undef ENUMERATOR
 };
 
-constexpr int bytecodeOpcodeCount = 126;
-static_assert(int(BytecodeOpcode::Last) + 1 == bytecodeOpcodeCount);
+#define COUNTED(name) +1
+constexpr int bytecodeOpcodeCount = BYTECODE_OPCODES(COUNTED);
+#undef COUNTED
 
 constexpr uint64_t bytecodeWord(BytecodeOpcode opcode, int64_t d = 0, int64_t a = 0,
                                 int64_t b = 0) {

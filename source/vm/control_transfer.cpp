@@ -134,7 +134,7 @@ void selectTransfer(BytecodeCompiler& compiler, const LirNode& node) {
       if (!node.a) return emitBytecodeWord(compiler, BytecodeOpcode::ReturnNothing);
       return emitBytecodeWord(compiler, BytecodeOpcode::Return, slotOf(compiler, node.a));
     case LirOpKind::Unreachable: return emitBytecodeWord(compiler, BytecodeOpcode::Trap);
-    default: failCheck("a terminator");
+    default: failCheck("not a terminator");
   }
 }
 

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "lir/runtime_layout.h"
 #include "platform/platform.h"
 #include "support/text.h"
 #include "support/utf8.h"
@@ -9,11 +10,6 @@
 
 namespace rung {
 namespace {
-
-/// Where a string object of the program keeps its length and the address of its text.
-constexpr uint64_t stringLengthOffset = 16;
-constexpr uint64_t stringTextOffset = 40;
-constexpr uint64_t stringHeaderBytes = 48;
 
 constexpr int firstFileHandle = 3;
 constexpr int64_t maximumWaits = 65536;
@@ -44,9 +40,9 @@ uint64_t readWord(GuestAddress address) {
 std::string readGuestString(const HostCall& call, int argument) {
   const GuestMemory& memory = call.context.memory;
   auto object = GuestAddress(call.arguments[argument]);
-  if (!memory.holds(object, stringHeaderBytes)) return {};
-  uint64_t length = readWord(object + stringLengthOffset);
-  GuestAddress text = readWord(object + stringTextOffset);
+  if (!memory.holds(object, StringLayout::size)) return {};
+  uint64_t length = readWord(object + StringLayout::byteLength);
+  GuestAddress text = readWord(object + StringLayout::data);
   if (length == 0 || !memory.holds(text, length)) return {};
   std::string_view all(std::bit_cast<const char*>(text), length);
   return isUtf8(all) ? std::string(all.substr(0, maximumText)) : std::string();
@@ -297,7 +293,7 @@ int64_t dispatchFileCall(HostCall& call, HostFunction function) {
     }
     case HostFunction::DeleteTree: return int64_t(platform::deleteTree(path()));
     case HostFunction::OpenFile: return openFile(call);
-    default: failCheck("a file service");
+    default: failCheck("not a file service");
   }
 }
 
@@ -336,7 +332,7 @@ int64_t dispatchSocketCall(HostCall& call, HostFunction function) {
     case HostFunction::Send: return transferBytes(call, true);
     case HostFunction::CloseSocket: return closeGuestSocket(call);
     case HostFunction::WaitForSockets: return waitForSockets(call);
-    default: failCheck("a socket service");
+    default: failCheck("not a socket service");
   }
 }
 
@@ -350,7 +346,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
   const int64_t(&arguments)[4] = call.arguments;
   switch (function) {
     case HostFunction::Unbound:
-    case HostFunction::SwitchThread: failCheck("a bound service");
+    case HostFunction::SwitchThread: failCheck("not a service to call");
     case HostFunction::Write: return writeFile(call);
     case HostFunction::Read: return readFile(call);
     case HostFunction::OutputIsTerminal: return platform::outputIsTerminal();
@@ -366,6 +362,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
     case HostFunction::EnvironmentVariable: return environmentVariable(call);
     case HostFunction::RunCommand:
       return call.host.processes ? runCommand(call) : reasonOf(platform::FileCode::AccessDenied);
+    case HostFunction::UnreadInput: return platform::unreadInput(arguments[0]);
     case HostFunction::CloseFile: return closeFile(call);
     case HostFunction::FileSize: return fileSize(call);
     case HostFunction::OpenFile:
@@ -399,7 +396,7 @@ int64_t dispatchHostCall(HostCall& call, HostFunction function) {
       if (call.host.network) return dispatchSocketCall(call, function);
       return -1;
   }
-  failCheck("a known service");
+  failCheck("unknown service");
 }
 
 }  // namespace

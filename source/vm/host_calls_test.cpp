@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include "lir/runtime_layout.h"
 #include "platform/platform.h"
 #include "support/text.h"
 #include "vm/bytecode_opcode.h"
@@ -15,7 +16,7 @@ ProgramImage imageWithAllImports() {
   image.architecture = imageArchitecture;
   image.code = {bytecodeWord(BytecodeOpcode::ReturnNothing)};
   image.functions = {{.codeStart = 0}};
-  for (int i = 1; i <= hostFunctionCount; i++) {
+  for (int i = 1; i <= int(HostFunction::Last); i++) {
     image.imports.push_back(
         {std::string(hostLibrary), std::string(hostFunctionName(HostFunction(i)))});
   }
@@ -39,11 +40,11 @@ struct Guest {
   }
   /// The address of a string object as the language lays it out.
   int64_t text(std::string_view text) {
-    int64_t object = call(HostFunction::Allocate, 56 + int64_t(text.size()) + 1);
+    int64_t object = call(HostFunction::Allocate, StringLayout::size + int64_t(text.size()) + 1);
     uint64_t length = text.size();
-    auto address = uint64_t(object) + 56;
-    std::memcpy(guestPointer(uint64_t(object) + 16), &length, 8);
-    std::memcpy(guestPointer(uint64_t(object) + 40), &address, 8);
+    auto address = uint64_t(object + StringLayout::size);
+    std::memcpy(guestPointer(uint64_t(object + StringLayout::byteLength)), &length, 8);
+    std::memcpy(guestPointer(uint64_t(object + StringLayout::data)), &address, 8);
     std::memcpy(guestPointer(address), text.data(), text.size());
     return object;
   }

@@ -56,9 +56,9 @@ enum class HostFunction : uint8_t {
   Send,                   // socket, address, length: bytes, -2 none yet, -1
   CloseSocket,            // socket
   WaitForSockets,         // pairs, count, milliseconds: how many are ready, -1
+  UnreadInput,            // size: 1, or 0 where the input cannot take it back
+  Last = UnreadInput,
 };
-
-constexpr int hostFunctionCount = 41;
 
 /// The name under which the library imports a service.
 std::string_view hostFunctionName(HostFunction function);

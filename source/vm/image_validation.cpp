@@ -120,7 +120,8 @@ std::string checkCode(ValidationState& state) {
   }
   for (int64_t start = 0; start < state.codeSize();) {
     uint64_t word = image.code[size_t(start)];
-    if (opcodeOf(word) > BytecodeOpcode::Last) return joinTexts("unknown instruction at ", start);
+    if (int(opcodeOf(word)) >= bytecodeOpcodeCount)
+      return joinTexts("unknown instruction at ", start);
     int64_t next = start + extraWordCount(word) + 1;
     if (next > state.codeSize()) return joinTexts("the instruction is cut off at ", start);
     state.markAt(start) |= Start;

@@ -34,7 +34,7 @@ BinaryForm binaryForm(LirOpKind kind) {
     case LirOpKind::LogicalShiftRight: return {ShiftRight, ShiftRightImmediate, true, false, false};
     case LirOpKind::ArithmeticShiftRight:
       return {ShiftRightSigned, ShiftRightSignedImmediate, true, false, true};
-    default: failCheck("an operation with two operands");
+    default: failCheck("not an operation with two operands");
   }
 }
 
@@ -211,7 +211,7 @@ void selectCompare(BytecodeCompiler& compiler, const LirNode& node, int64_t dest
                    bool inverted) {
   LirCompareCode code = compareCode(node);
   if (inverted) code = negatedCompare(code);
-  bool isSigned = code <= LirCompareCode::SignedGreaterOrEqual;
+  bool isSigned = !isUnsignedCompare(code);
   bool asJump = destination < 0;
   int immediate = immediateOperand(compiler.module, node);
   if (immediate == noImmediate) {

@@ -1,10 +1,20 @@
 #include "vm/program_image.h"
 
+#include "support/hash.h"
+#include "vm/bytecode_opcode.h"
+
 namespace rung {
 namespace {
 
 constexpr uint32_t imageMagic = 0x31474d49;  // "IMG1"
 constexpr uint64_t imageVersion = 3;
+
+// Images hold the numbers of instructions. Who changes their list (or what one of them does) raises
+// the version, and then enters the new hash here.
+#define NAME(name) #name " "
+constexpr uint64_t instructionsHash = hashFnv1a(hashOffsetBasis, BYTECODE_OPCODES(NAME));
+#undef NAME
+static_assert(instructionsHash == 16897774555856919712u, "other instructions need another imageVersion");
 
 void writeNumbers(ByteWriter& writer, const std::vector<int64_t>& numbers) {
   writer.writeU64(numbers.size());

@@ -149,7 +149,7 @@ int64_t calculate(int64_t a, int64_t b) {
     case Floor: return bits(std::floor(floatA));
     case Ceiling: return bits(std::ceil(floatA));
     case Truncate: return bits(std::trunc(floatA));
-    default: failCheck("an instruction that only calculates");
+    default: failCheck("not an instruction that only calculates");
   }
 }
 

@@ -95,7 +95,7 @@ void emitBranch(FunctionEmitter& state, WasmOp op, int from, int to) {
     emitUnsigned(state, depth);
     return;
   }
-  failCheck("a branch finds the construct that it leaves");
+  failCheck("no construct around the branch leads there");
 }
 
 bool hasPhiMoves(const FunctionEmitter& state, int from, int to) {

@@ -244,7 +244,7 @@ Id<LirNode> widerValue(const FunctionEmitter& state, Id<LirNode> value) {
   const LirNode& node = state.module.nodes[value];
   if (node.kind != LirOpKind::Truncate || !state.places[value].isPartOfUser) return {};
   const LirNode& source = state.module.nodes[node.a];
-  bool isKept = source.kind > LirOpKind::StackSlot && !state.places[node.a].isPartOfUser;
+  bool isKept = hasPlaceInBlock(source.kind) && !state.places[node.a].isPartOfUser;
   return isKept && wasmTypeOf(source.type) == WasmType::I64 ? node.a : Id<LirNode>{};
 }
 
@@ -347,8 +347,7 @@ void emitIntCompare(FunctionEmitter& state, const LirNode& node, LirCompareCode 
                     bool isCondition) {
   const LirNode& other = state.module.nodes[node.b];
   bool isWide = wasmTypeOf(state.module.nodes[node.a].type) == WasmType::I64;
-  bool isSigned =
-      code >= LirCompareCode::SignedLess && code <= LirCompareCode::SignedGreaterOrEqual;
+  bool isSigned = isSignedCompare(code);
   emitExtended(state, node.a, isSigned);
   if (other.kind == LirOpKind::IntConstant && constantBits(other, false) == 0) {
     if (code == LirCompareCode::Equal) return emitOp(state, isWide ? I64IsZero : I32IsZero);

@@ -86,11 +86,6 @@ std::vector<Id<LirFunction>> findSingleRuns(const LowIrModule& module) {
   return found;
 }
 
-bool isConstant(LirOpKind kind) {
-  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
-         kind == LirOpKind::SymbolAddress;
-}
-
 /// Waiting functions are rewritten as a whole, and the frame belongs to the old function.
 bool canMove(const LowIrModule& module, const FunctionGraph& graph, const NaturalLoop& loop) {
   if (loop.header == 0) return false;
@@ -137,7 +132,7 @@ struct LoopMover {
   std::vector<MovedLoop> loops{};
   std::vector<int> loopOf{};  // by the position of a block: the number of its loop or -1
   Map<Id<LirBlock>, int> positions{};
-  Map<Id<LirNode>, int> homes{};           // positions of the blocks that make the values
+  Map<Id<LirNode>, int> homes{};  // positions of the blocks that make the values
   Map<Id<LirNode>, size_t> resultNumbers{};
   Map<Id<LirNode>, Id<LirNode>> loaded{};  // results of the loops, in the outer function
 

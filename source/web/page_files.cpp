@@ -3,6 +3,8 @@
 #include <vector>
 
 #include "lir/low_ir_module.h"
+#include "support/hash.h"
+#include "support/product.h"
 #include "support/text.h"
 
 namespace rung {
@@ -69,6 +71,14 @@ constexpr std::string_view mistakeScript = R"(<script>
 </script>
 )";
 
+constexpr std::string_view pageMarkStart = "<!-- written by ";
+
+/// The last line of a page, which tells whether somebody has changed what stands before it.
+std::string pageMark(std::string_view page) {
+  return joinTexts(pageMarkStart, productName, ", which replaces this page until it is changed: ",
+                   hashFnv1a(hashOffsetBasis, page), " -->\n");
+}
+
 }  // namespace
 
 std::string percentEncode(std::string_view text) {
@@ -87,10 +97,16 @@ std::string percentEncode(std::string_view text) {
 }
 
 std::string buildHostPage(std::string_view name) {
-  return joinTexts(
-      "<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>", escapeHtml(name),
-      "</title>\n<link rel=\"icon\" href=\"data:,\">\n</head>\n<body>\n", mistakeScript,
-      "<script src=\"", percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
+  std::string page =
+      joinTexts("<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>",
+                escapeHtml(name), "</title>\n</head>\n<body>\n", mistakeScript, "<script src=\"",
+                percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
+  return page + pageMark(page);
+}
+
+bool isHostPage(std::string_view page) {
+  size_t end = page.rfind(pageMarkStart);
+  return end != std::string_view::npos && page.substr(end) == pageMark(page.substr(0, end));
 }
 
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,

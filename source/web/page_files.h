@@ -27,6 +27,8 @@ struct PageFiles {
 
 /// The page loads the script and is empty otherwise.
 std::string buildHostPage(std::string_view name);
+/// Whether a page is one of those, whatever its name: nobody has changed it since it was built.
+bool isHostPage(std::string_view page);
 /// The shared part, the functions of the page that the program calls, and the call that starts it.
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
                               std::string_view runtimeText);

@@ -11,6 +11,9 @@ TEST(PageFiles, NamesAreEscapedForTheirPlace) {
   std::string page = buildHostPage("a&b's <\"#>");
   EXPECT_NE(page.find("<title>a&amp;b's &lt;&quot;#&gt;</title>"), std::string::npos);
   EXPECT_NE(page.find("src=\"a%26b%27s%20%3C%22%23%3E.js\""), std::string::npos);
+  EXPECT_TRUE(isHostPage(page));
+  EXPECT_FALSE(isHostPage(page.replace(page.find("<body>"), 6, "<body hidden>")));
+  EXPECT_FALSE(isHostPage(""));
 
   std::string script = buildLoaderScript({}, "a\"b\n\\\u2028", "");
   EXPECT_EQ(script,

@@ -113,7 +113,7 @@ void makeEntry(Rewriter& state) {
   for (Id<LirBlock> block : state.function.blocks) {
     std::erase_if(module.blocks[block].nodes, [&](Id<LirNode> id) {
       LirOpKind kind = module.nodes[id].kind;
-      if (kind > LirOpKind::StackSlot) return false;
+      if (hasPlaceInBlock(kind)) return false;
       (kind == LirOpKind::Parameter   ? parameters
        : kind == LirOpKind::StackSlot ? slots
                                       : constants)

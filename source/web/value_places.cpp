@@ -19,7 +19,7 @@ bool hasNoEffects(const LirNode& node) {
     case LirOpKind::Fill:
     case LirOpKind::Call:
     case LirOpKind::CallIndirect: return false;
-    case LirOpKind::Intrinsic: return intrinsicKind(node) <= LirIntrinsicKind::Truncate;
+    case LirOpKind::Intrinsic: return intrinsicEffect(node) == LirIntrinsicEffect::None;
     default: return !isTerminator(node.kind);
   }
 }
@@ -350,7 +350,7 @@ void assignLocals(FunctionEmitter& state) {
 bool standsAtItsPlace(const FunctionEmitter& state, Id<LirNode> id) {
   const LirNode& node = state.module.nodes[id];
   const ValuePlace& place = state.places[id];
-  return node.kind > LirOpKind::StackSlot && node.kind != LirOpKind::Phi && !place.isSkipped &&
+  return hasPlaceInBlock(node.kind) && node.kind != LirOpKind::Phi && !place.isSkipped &&
          !place.isFoldedAddress && !place.isPartOfUser;
 }
 

@@ -102,7 +102,7 @@ void loadFloat(Generator& generator, int xmm, Id<LirNode> value) {
       if (node.immediate == 0) return emitXorps(emitter, xmm, xmm);
       return emitSseLoad(emitter, xmm, floatConstant(generator, floatConstantBits(node)),
                          sizeOf(node.type));
-    default: failCheck("the float has a place");
+    default: failCheck("the float has no place");
   }
 }
 
@@ -196,7 +196,8 @@ X86Condition emitFloatOrder(Generator& generator, const LirNode& compare) {
   int a = floatIn(generator, compare.a, 0);
   int b = floatIn(generator, compare.b, 1);
   // Written so that the condition fails for NaN, which sets the carry flag.
-  bool isLess = compareCode(compare) <= LirCompareCode::FloatLessOrEqual;
+  bool isLess = compareCode(compare) == LirCompareCode::FloatLess ||
+                compareCode(compare) == LirCompareCode::FloatLessOrEqual;
   if (isLess) std::swap(a, b);
   emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
   bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
@@ -209,7 +210,7 @@ template <typename Generator>
 void emitFloatCompare(Generator& generator, const LirNode& compare) {
   X86Emitter& emitter = generator.emitter;
   LirCompareCode code = compareCode(compare);
-  if (code >= LirCompareCode::FloatLess) {
+  if (!isFloatEquality(code)) {
     return emitSetcc(emitter, emitFloatOrder(generator, compare), rax);
   }
   // Only numbers can be equal: the parity flag is set for NaN.
@@ -309,7 +310,7 @@ template <typename Generator>
 void emitJumpWhen(Generator& generator, Id<LirNode> condition, bool expected, Id<LirBlock> target) {
   const LirNode& compare = generator.at(condition);
   if (generator.locations[condition].kind == LocationKind::Flags &&
-      compare.kind == LirOpKind::FloatCompare && compareCode(compare) < LirCompareCode::FloatLess) {
+      compare.kind == LirOpKind::FloatCompare && isFloatEquality(compareCode(compare))) {
     bool whenEqual = (compareCode(compare) == LirCompareCode::FloatEqual) == expected;
     return emitJumpOnFloatEquality(generator, compare, whenEqual, target);
   }

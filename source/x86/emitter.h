@@ -39,6 +39,7 @@ enum X86Register : int { eax, ecx, edx, ebx, esp, ebp, esi, edi };
 /// The last digit of an opcode for a condition. The lowest bit turns one into its opposite.
 enum class X86Condition : uint8_t {
   Overflow = 0,
+  NoOverflow = 1,
   Below = 2,
   AboveOrEqual = 3,
   Equal = 4,
@@ -72,7 +73,7 @@ enum class X86Alu : uint8_t {
   Xor = 6,
   Compare = 7
 };
-enum class X86Shift : uint8_t { Left = 4, LogicalRight = 5, ArithmeticRight = 7 };
+enum class X86Shift : uint8_t { RotateRight = 1, Left = 4, LogicalRight = 5, ArithmeticRight = 7 };
 enum class X86Group3 : uint8_t {
   Not = 2,
   Negate = 3,

@@ -119,8 +119,12 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Or:
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
-      // The address may need the register of the result.
-      if (isLoadedByUser(plan, node.b)) forResult = 1;
+      if (isLoadedByUser(plan, node.b)) {
+        // The address may need the register of the result. While it is put together from two
+        // registers, the result already holds the other operand.
+        int forAddress = countForSecond(plan, node.b);
+        return {takenBits(1 + forAddress), forAddress > 1};
+      }
       return {takenBits(forResult + countForSecond(plan, node.b))};
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract:

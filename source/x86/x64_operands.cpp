@@ -13,7 +13,7 @@ bool takesMemory(LirOpKind kind) {
 }
 
 bool mayWriteMemory(const LirNode& node) {
-  if (node.kind == LirOpKind::Intrinsic) return intrinsicKind(node) > LirIntrinsicKind::Truncate;
+  if (node.kind == LirOpKind::Intrinsic) return intrinsicEffect(node) != LirIntrinsicEffect::None;
   return node.kind == LirOpKind::Store || node.kind == LirOpKind::Copy ||
          node.kind == LirOpKind::Fill || isCall(node.kind);
 }
@@ -99,7 +99,37 @@ void foldCondition(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, si
   }
 }
 
+/// Lets the node turn the value itself. All others who need one of the shifts keep both.
+void foldRotation(FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  if (rotatedBits(plan, node) == 0) return;
+  for (Id<LirNode> shift : {node.a, node.b}) {
+    if (plan.uses[shift].count != 1 || plan.locations[shift].kind != LocationKind::Slot) return;
+  }
+  for (Id<LirNode> shift : {node.a, node.b}) {
+    plan.locations[shift] = {};
+    plan.allocator.ties[shift] = {plan.at(shift).a, {}};
+  }
+}
+
 }  // namespace
+
+int rotatedBits(const FunctionPlan& plan, const LirNode& node) {
+  bool joins =
+      node.kind == LirOpKind::Or || node.kind == LirOpKind::Xor || node.kind == LirOpKind::Add;
+  if (!joins || sizeOf(node.type) < 4) return 0;
+  const LirNode* right = &plan.at(node.a);
+  const LirNode* left = &plan.at(node.b);
+  if (right->kind == LirOpKind::ShiftLeft) std::swap(right, left);
+  if (right->kind != LirOpKind::LogicalShiftRight || left->kind != LirOpKind::ShiftLeft ||
+      right->a != left->a || plan.at(right->b).kind != LirOpKind::IntConstant ||
+      plan.at(left->b).kind != LirOpKind::IntConstant) {
+    return 0;
+  }
+  int64_t bits = plan.at(right->b).immediate;
+  int64_t width = 8 * sizeOf(node.type);
+  return bits > 0 && bits < width && bits + plan.at(left->b).immediate == width ? int(bits) : 0;
+}
 
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value) {
   return plan.at(value).kind == LirOpKind::Load && plan.uses[value].count == 1 &&
@@ -112,6 +142,7 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     LirNode& node = plan.module.nodes[nodes[i]];
     if (node.kind == LirOpKind::ConditionalBranch) foldCondition(plan, nodes, i);
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
+    foldRotation(plan, nodes[i]);
     if (!takesMemory(node.kind) && !takesInteger(plan, nodes[i])) continue;
     if (!isOwnLoad(plan, nodes, i, node.b)) {
       if (!isCommutative(node.kind) || !isOwnLoad(plan, nodes, i, node.a)) continue;

@@ -150,9 +150,14 @@ void emitStackGrowth(Routine r) {
   r.move(r11, rsp);
   r.load(rsp, at(rax, Block::systemStackTop));
   emitPush(emitter, r11);
+  // Leave out the stub here, too: a failure stands where the function was called.
+  emitPushMem(emitter, at(rbp, 16));
+  emitPushMem(emitter, at(rbp));
+  r.move(rbp, rsp);
   r.subtract(rsp, 40);
   r.call(module.segmentAllocFunction);
-  r.load(rsp, at(rsp, 40));
+  r.load(rsp, at(rbp, 16));
+  emitLea(emitter, rbp, at(rsp, argumentSaveArea + 8));
   r.move(r10, rax);
   r.loadBlock(rax);
   r.load(r11, at(rax, Block::segment));

@@ -151,6 +151,14 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
+  bool isRotation = generator.locations[a].kind == LocationKind::None &&
+                    generator.locations[b].kind == LocationKind::None;
+  if (int bits = isRotation ? rotatedBits(generator, node) : 0) {
+    int place = resultRegister(generator, id, rax);
+    loadInteger(generator, place, generator.at(a).a);
+    emitShiftImm(emitter, X86Shift::RotateRight, place, bits, sizeOf(node.type) == 8);
+    return storeResult(generator, id, place);
+  }
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
   if (int bytes = keptBytes(generator, node, b)) {
@@ -304,6 +312,23 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 
 // --- Floats ---
 
+/// The instruction gives the least number for all that is out of range, and for NaN. That is the
+/// only one from which 1 cannot be taken.
+void correctConversion(X86Emitter& emitter, int place, int from, int size) {
+  emitAluImm(emitter, X86Alu::Compare, place, 1, true);
+  int64_t isInRange = emitJccRel32(emitter, X86Condition::NoOverflow);
+  emitXorps(emitter, 1, 1);
+  emitUcomis(emitter, 1, from, size);
+  int64_t isNegative = emitJccRel32(emitter, X86Condition::Above);
+  emitMovImm(emitter, place, INT64_MAX);
+  emitUcomis(emitter, from, from, size);
+  int64_t isNumber = emitJccRel32(emitter, X86Condition::NoParity);
+  emitMovImm(emitter, place, 0);
+  for (int64_t jump : {isInRange, isNegative, isNumber}) {
+    patchRel32(emitter, jump, emitter.position());
+  }
+}
+
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -311,7 +336,10 @@ void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   bool needsUpperHalf = node.kind == LirOpKind::FloatToUnsigned && sizeOf(node.type) == 8;
   if (!needsUpperHalf) {
     int place = resultRegister(generator, id, rax);
-    emitCvttFloatToInt(emitter, place, floatIn(generator, node.a, 0), size);
+    int from = floatIn(generator, node.a, 0);
+    emitCvttFloatToInt(emitter, place, from, size);
+    bool mayBeOutOfRange = node.kind == LirOpKind::FloatToSigned && sizeOf(node.type) == 8;
+    if (mayBeOutOfRange) correctConversion(emitter, place, from, size);
     return storeResult(generator, id, place);
   }
   // Numbers from 2^63 on are converted below it, and their top bit is set afterwards.

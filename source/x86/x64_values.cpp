@@ -19,7 +19,7 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
       return emitMovImm(emitter, reg, node.immediate);
     case LocationKind::None:
     case LocationKind::Flags:
-    case LocationKind::Address: failCheck("the value has a place");
+    case LocationKind::Address: failCheck("the value has no place");
   }
 }
 

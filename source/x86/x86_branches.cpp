@@ -130,7 +130,7 @@ X86Condition emitNarrowCompare(X86Generator& generator, const IntegerCompare& co
 
 X86Condition emitIntegerCompare(X86Generator& generator, const LirNode& compare) {
   IntegerCompare ordered = orderedCompare(generator, compare);
-  bool isEquality = ordered.code <= LirCompareCode::NotEqual;
+  bool isEquality = isIntegerEquality(ordered.code);
   if (isEquality && generator.locations[ordered.b].kind == LocationKind::Result) {
     std::swap(ordered.a, ordered.b);
   }

@@ -105,6 +105,12 @@ void emitStackGrowth(Routine r) {
   r.subtract(edx, Segment::growthReserve);
   r.load(ecx, r.word(Block::segment));
   r.load(esp, r.word(Block::systemStackTop));
+  // Leave out the stub here, too: a failure stands where the function was called.
+  r.push(ebp);
+  r.push(ebp);
+  emitPushMem(emitter, at(ebp, 8));
+  emitPushMem(emitter, at(ebp));
+  r.move(ebp, esp);
   auto pushArgument = [&](auto push) {
     emitPushImm(emitter, 0);
     push();
@@ -117,6 +123,7 @@ void emitStackGrowth(Routine r) {
   r.clear(r.word(Block::segment));
   r.clear(r.word(Block::segmentEnd));
   r.call(module.segmentAllocFunction);
+  r.load(ebp, at(ebp, 8));
   emitLea(emitter, esp, at(ebp, -4));
   r.load(ecx, r.word(Block::segment));
   r.store(at(ecx, Segment::savedStackPointer), ebp);

@@ -41,7 +41,7 @@ X86Half lowerHalf(X86Generator& generator, Id<LirNode> value) {
     case LocationKind::Flags:
     case LocationKind::Address: break;
   }
-  failCheck("the value has a place");
+  failCheck("the value has no place");
 }
 
 X86Half upperHalf(const X86Generator& generator, Id<LirNode> value) {

@@ -27,7 +27,7 @@ Main:
         x = a[1, 2]  # error: brackets hold one position; a list in a list is read by [1][2]
         x = f"{a b}{}{a +}{"  # error: found name 'b' where the expression should end with '}'  # error: an expression is missing between '{' and '}'  # error: expected an expression, but found '}'  # error: the '{' is not closed in this line; write '{{' for the brace itself
         x = f"a}b"  # error: this '}' closes nothing; write '}}' for the brace itself
-        x = parallel [a for in b]  # error: expected the name of a variable, but found 'in'
+        x = parallel [a for in b]  # error: expected the name of a variable behind 'for', but found 'in'
         x = a + not b  # error: expected an expression, but found 'not'
         x = a[]  # error: expected an expression, but found ']'
         f(,)  # error: expected an expression, but found ','

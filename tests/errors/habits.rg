@@ -1,7 +1,7 @@
 # Habits from other languages, and advice that can be followed to the letter.
 
 from files import Files, read_text  # error: the module files has no 'read_text' # note: it is a function of Files: import Files and write Files.read_text(...)
-from random import _Seeds  # error: the module random has no '_Seeds' # note: it has Random, SecureRandom
+from random import Random, _Seeds  # error: the module random has no '_Seeds' # note: it has Random, SecureRandom
 from time import sleep  # error: the module time has no 'sleep' # note: 'sleep' is there without an import
 
 interface Shape:
@@ -53,6 +53,7 @@ Main:
         print(Files.read_text("x").or_default(""))  # error: outcome(string) has no function 'or_default' # note: write value().or_default(...)
         print(self.counts.get("a").to_text())  # error: null(int) has no function 'to_text' # note: the value may be null; 'if name := value:' gives it a name when it is not
         print(args == null, sort(args))  # error: the operator '==' does not take [string] and null # note: [string] is never null; length(value) == 0 tells whether it is empty # error: undeclared name 'sort' # note: it is called on a value: value.sort(...)
+        print(Random(1).bits)  # error: Random has no field 'bits'
         print(args.map(self.on_tick), name)  # error: [string] has no function 'map' # note: a loop fills a new list with push(...)
         print(self.average(6, 1, 2, 3))  # error: argument 'values' must be [int], not int # note: a list is written in brackets: [a, b]
         shapes = [Shape]

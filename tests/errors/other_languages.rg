@@ -20,6 +20,8 @@ Dog extends Animal:  # error: the interfaces of a record stand in parentheses: '
     x = 0
 Stack<T>:  # error: a record has no types as parameters
     x = 0
+interface Queue[T]:  # error: an interface has no types as parameters
+    size() -> int
 Stack[T]:  # error: a record has no types as parameters
     x = 0
 Main:
@@ -51,6 +53,10 @@ Main:
     s(a=dict[string, int]):  # error: unknown word 'dict': a map is written [string: int], with the types of its parts
         pass
     t(*args):  # error: the number of parameters is fixed; a list holds any number of values: 'values=[string]', called as f([a, b])
+        pass
+    sum(string[] values):  # error: write 'values=[string]' for 'string[] values'
+        pass
+    first<T>(value=T):  # error: a function has no types as parameters
         pass
     u() throws Error:  # error: unknown word 'throws': there are no exceptions; a function that can fail returns an outcome(T)
         pass
@@ -146,6 +152,9 @@ Main:
         x: float = 1  # error: leave out ': float': the first assignment 'x = ...' declares a variable; a float is written 1.0
         for name, count, share in y:  # error: a loop takes 2 names at most; write 'for row in rows:', and below it 'name, count, ... = row'
             pass
+        for i, (a, b) in y:  # error: no '(' stands here; write 'for i, row in rows:', and below it 'a, b = row'
+            pass
+        x = parallel [f(a) for a, b, c in y]  # error: a loop takes 2 names at most; write 'for row in rows', and in the function 'a, b, ... = row'
         for each a in y:  # error: leave out 'each': a loop is written 'for name in values:'
             pass
         until x == 1:  # error: unknown word 'until': write 'while not ...:'

@@ -6,6 +6,9 @@ foreign C("libc.so.6"):
 foreign Safe("libc.so.6", thread_safe=true):
     labs(x=i64) -> i64
     double(values=[int], size=uword) -> int
+    Time:
+        seconds = int
+    gmtime(time=pointer(Time)) -> word
 
 Item:
     public count = 0
@@ -285,6 +288,14 @@ Cells:
         cells[0].push(shared([3]))
         print(length(cells[0][1]))
 
+# C may write through a pointer, but most functions only read there.
+Moment:
+    time = Safe.Time(1)
+    others = [Safe.Time(2)]
+
+    find() -> int:
+        return Safe.gmtime(self.time) + Safe.gmtime(self.others[0])
+
 Main:
     kept = [[int]]
 
@@ -335,6 +346,8 @@ Main:
         print(parallel [Ways.weak(i, log) for i in range(3)])  # error: Ways.weak changes parameter 'numbers'
         print(parallel [Ways.called(i, log) for i in range(3)])  # error: Ways.called changes parameter 'numbers'
         print(parallel [Ways.beside(i, log) for i in range(3)])
+        moments = [Moment()]
+        print(parallel [moment.find() for moment in moments])
         (&Cells()).keep(&Source())
         table = shared([[1], [2]])
         row = table[0]

@@ -119,6 +119,14 @@ Depths:
         few[n % 1000] = self.fill(n)  # failure: stack overflow
         return self.descend(n + 1) + few[n % 50]
 
+    sink(n=int) -> int:
+        few = [n; 1000]
+        few[n % 1000] = self.fill(n)  # failure: stack overflow
+        return self.sink(n + 1) + few[n % 50]
+
+    sink_as_task(n=int, done=channel(int)):
+        done.send(self.sink(n))
+
 Main:
     init(args=[string]):
         number = args[0].to_int().or_default(0)
@@ -133,3 +141,7 @@ Main:
         Waits.run(number, zero)
         if number == 30:
             print(Depths.descend(zero))
+        if number == 31:
+            done = channel(int)
+            start Depths.sink_as_task(zero, done)
+            print(done.receive())

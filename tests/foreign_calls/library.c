@@ -94,10 +94,12 @@ typedef struct {
   double weight;
 } Parcel;
 static Range spare = {0.25, 0.5};
-double raise_sizes(Parcel* parcel, int32_t count) {
+// Calls back in between, so that the program may add elements.
+double raise_sizes(Parcel* parcel, int32_t count, void (*notify)(int32_t code)) {
   double sum = strlen(parcel->label) + parcel->code + parcel->weight;
   if (parcel->range != NULL) sum += parcel->range->b;
   for (int32_t i = 0; i < count; i++) {
+    notify(i);
     sum += parcel->sizes[i] + parcel->marks[i].c;
     parcel->sizes[i] += 10;
     parcel->marks[i].c++;

@@ -73,8 +73,9 @@ foreign Native("./libnative.so"):
     behind(text=string, mark=i8) -> null(string)
     negate(values=[i32], count=uword)
     join_words(list=[word], array=[word; 2]) -> int
-    raise_sizes(parcel=pointer(Parcel), count=i32) -> float
+    raise_sizes(parcel=pointer(Parcel), count=i32, notify=Notify) -> float
     swap_words(words=[uword])
+    swap_array(words=[uword; 2]) = "swap_words"
     swap_cells(words=inout([uword; 2])) = "swap_words"
 
     divide(a=i32, b=i32, rest=out(i32), exact=out(float)) -> i32
@@ -161,6 +162,26 @@ Keeper:
     code() -> int:
         return 1
 
+Shelf:
+    parcel = Native.Parcel
+    parcels = [Native.Parcel]
+    cells = [6, 5; 2]
+
+    init():
+        self.parcel = Native.Parcel("first", null, [1, 2], [Native.Small(0, 0, 5), Native.Small(0, 0, 6)], 7, 0.5)
+        self.parcels.push(Native.Parcel("second", Native.Range(3.0, 4.0), [3], [Native.Small(0, 0, 7)], 8, 1.5))
+
+    raise():
+        Native.swap_array(self.cells)
+        print(self.cells)
+        for _ in range(2):
+            first = Native.raise_sizes(self.parcel, 2, Logger(self.parcel.sizes))
+            print(first, Native.raise_sizes(self.parcels[0], 1, Logger(self.parcels[0].sizes)))
+            for parcel in [self.parcel, self.parcels[0]]:
+                print(parcel.label, parcel.sizes, parcel.marks[0].c, parcel.code, parcel.weight)
+                if range := parcel.range:
+                    print(range.a, range.b)
+
 Main:
     # Where the stack of a task has little room.
     pass_block(done=channel(int)):
@@ -197,8 +218,7 @@ Main:
         print(values, Native.join_words(numbers, [2, 1; 2]))
         Native.swap_words(numbers)
         print(numbers, Native.swap_cells([6, 5; 2]).words)
-        parcel = Native.Parcel("first", null, [1, 2], [Native.Small(0, 0, 5), Native.Small(0, 0, 6)], 7, 0.5)
-        print(Native.raise_sizes(parcel, 2))
+        Shelf().raise()
 
         divided = Native.divide(17, 5)
         print(divided.result, divided.rest, divided.exact)

@@ -1,8 +1,12 @@
-# A loop that pauses gives the page its turn: it draws, and its clicks arrive.
+# A loop that pauses gives the page its turn: it draws, and its clicks arrive. Parallel work never stops it,
+# however short it was before.
 # shows: stopped after three frames
+# shows: drawn during a call true
+# shows: drawn during a loop true
 # shows: exit code 0
 
-foreign Page("host"):
+foreign Page("host", module="let frames = 0; const count = () => { frames++; requestAnimationFrame(count); }; count()"):
+    frames() -> int = "frames"
     callback Clicked()
     on_click(clicked=Clicked) -> registration = "addEventListener('click', clicked); const click = (rest) => requestAnimationFrame(() => rest > 0 ? click(rest - 1) : document.body.click()); click(3)"
 
@@ -12,10 +16,29 @@ Stop(Page.Clicked):
     call():
         self.wanted = true
 
+Work:
+    spin(steps=int) -> int:
+        x = steps
+        for _ in range(steps):
+            x = x * 6364136223846793005 + 1
+        return x
+
 Main:
+    work = Work()
+
     init(args=[string]):
         stop = &Stop()
         _clicks = Page.on_click(stop)
         while not stop.wanted:
             pause
         print("stopped after three frames")
+        before = 0
+        for steps in [10, 10, 300000000]:
+            before = Page.frames()
+            _ = parallel Work.spin(steps)
+        print("drawn during a call", Page.frames() - before > 2)
+        for steps in [10, 10, 300000000]:
+            before = Page.frames()
+            once = [steps]
+            _ = parallel [self.work.spin(n) for n in once]
+        print("drawn during a loop", Page.frames() - before > 2)

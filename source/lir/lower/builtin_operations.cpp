@@ -8,6 +8,7 @@
 #include "lir/lower/parallel_loops.h"
 #include "lir/lower/reference_counts.h"
 #include "lir/lower/runtime_calls.h"
+#include "lir/lower/scalar_scans.h"
 #include "lir/lower/task_operations.h"
 #include "lir/lower/text_operations.h"
 #include "lir/lower/type_descriptors.h"
@@ -209,10 +210,64 @@ void lowerListSort(CodegenState& state, const IrNode& node) {
   callRuntimeFunction(state, function, {operandValue(state, node, 0)}, node.location);
 }
 
-void lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
+Id<LirNode> lowerListContains(CodegenState& state, const IrNode& node) {
+  Id<LirNode> list = operandValue(state, node, 0);
+  Id<Type> element = typeElementOf(state.context, operandType(state, node, 0));
+  if (!isScalarKeyType(state, element)) {
+    return callRuntimeFunction(state, RuntimeFunction::ListContains,
+                               {list, operandSlot(state, node, 1)}, node.location);
+  }
+  return scalarsContain(state, element, loadListData(state, list), loadListCount(state, list),
+                        operandValue(state, node, 1));
+}
+
+/// The value, or none when the library has stored it. An empty list is for the library to report.
+Id<LirNode> lowerListExtreme(CodegenState& state, const IrNode& node, bool maximum) {
+  LowIrModule& module = state.module;
+  Id<LirNode> list = operandValue(state, node, 0);
+  Id<Type> element = typeElementOf(state.context, operandType(state, node, 0));
+  auto callLibrary = [&] {
+    callRuntimeFunction(state, RuntimeFunction::ListExtreme,
+                        {list, boolConst(state, maximum), destinationSlot(state, node),
+                         locationValue(state, node.location)},
+                        node.location);
+  };
+  if (!isScalarKeyType(state, element)) {
+    callLibrary();
+    return {};
+  }
+  Id<LirNode> count = loadListCount(state, list);
+  Id<LirBlock> searching = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  lirCondBranch(module, isNotZero(state, count), searching, failing);
+  module.currentBlock = failing;
+  callLibrary();
+  lirUnreachable(module);
+  module.currentBlock = searching;
+  return extremeScalar(state, element, loadListData(state, list), count, maximum);
+}
+
+Id<LirNode> lowerArrayContains(CodegenState& state, const IrNode& node) {
+  const Type& array = arrayOf(state, node);
+  if (!isScalarKeyType(state, array.first)) {
+    return callArrayFunction(state, node, RuntimeFunction::ArrayContains,
+                             {operandSlot(state, node, 1)});
+  }
+  return scalarsContain(state, array.first, operandValue(state, node, 0),
+                        constInt64(state, array.count), operandValue(state, node, 1));
+}
+
+/// The value, or none when the library has stored it.
+Id<LirNode> lowerArrayExtreme(CodegenState& state, const IrNode& node, bool maximum) {
+  const Type& array = arrayOf(state, node);
+  if (isScalarKeyType(state, array.first)) {
+    return extremeScalar(state, array.first, operandValue(state, node, 0),
+                         constInt64(state, array.count), maximum);
+  }
   Id<LirNode> slot = destinationSlot(state, node);
   callArrayFunction(state, node, RuntimeFunction::ArrayExtreme, {boolConst(state, maximum), slot});
   retainValueAt(state, destinationType(state, node), slot);
+  return {};
 }
 
 // --- Outcomes and nullables ---
@@ -401,11 +456,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ListClear: return run(Run::ListClear, {value(0)});
     case Op::ListSort: lowerListSort(state, node); return {};
     case Op::ListReverse: return run(Run::ListReverse, {value(0)});
-    case Op::ListContains: return call(Run::ListContains, {value(0), slot(1)});
+    case Op::ListContains: return lowerListContains(state, node);
     case Op::ListMin:
-    case Op::ListMax:
-      return run(Run::ListExtreme,
-                 {value(0), boolConst(state, node.builtin == Op::ListMax), result(), location()});
+    case Op::ListMax: return lowerListExtreme(state, node, node.builtin == Op::ListMax);
 
     case Op::MapNew: {
       const Type& map = state.context.types[destinationType(state, node)];
@@ -424,6 +477,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
     case Op::MapEntryKey: lowerMapEntryPart(state, node, Run::MapEntryKey); return {};
     case Op::MapEntryValue: lowerMapEntryPart(state, node, Run::MapEntryValue); return {};
+    case Op::MapStart: return call(Run::MapStart, {value(0)});
     case Op::MapEnd: return call(Run::MapEnd, {value(0)});
     case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});
     case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
@@ -432,10 +486,10 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
                   {value(0), slot(1), slot(2), constInt64(state, node.integer == 1 ? 1 : 0)});
 
     case Op::ArrayFill: callArrayFunction(state, node, Run::ArrayFill, {slot(1)}); return {};
-    case Op::ArrayContains: return callArrayFunction(state, node, Run::ArrayContains, {slot(1)});
+    case Op::ArrayContains: return lowerArrayContains(state, node);
     case Op::ArrayGet: lowerArrayGet(state, node); return {};
     case Op::ArrayMin:
-    case Op::ArrayMax: lowerArrayExtreme(state, node, node.builtin == Op::ArrayMax); return {};
+    case Op::ArrayMax: return lowerArrayExtreme(state, node, node.builtin == Op::ArrayMax);
     case Op::Math: lowerMathOperation(state, node); return {};
 
     case Op::OutcomeSuccess: lowerOutcomeSuccess(state, node); return {};

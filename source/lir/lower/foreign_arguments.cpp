@@ -54,6 +54,11 @@ Id<LirNode> newBuffer(CodegenState& state, Id<LirNode> size, const ForeignScope&
 
 constexpr int64_t countSize = 8;
 
+/// A list in a struct stands still only while no callback can change it.
+bool lendsOwnElements(CodegenState& state, Id<Type> element) {
+  return !needsForeignLayout(state, element) && !state.hasCallbacks;
+}
+
 /// By a function for each struct, which may hold lists of its own type.
 void convertElement(CodegenState& state, Id<Type> type, Id<LirNode> source, Id<LirNode> destination,
                     const ForeignScope& scope) {
@@ -106,7 +111,7 @@ Id<LirNode> elementsArgument(CodegenState& state, Id<Type> element, Id<LirNode> 
   Id<LirNode> count = loadListCount(state, list);
   Id<LirNode> data = loadListData(state, list);
   Id<LirNode> zero = constInt64(state, 0);
-  if (!needsForeignLayout(state, element)) {
+  if (lendsOwnElements(state, element)) {
     return lirSelect(module, lirIntCompare(module, LirCompareCode::Equal, count, zero), zero, data,
                      Int64);
   }
@@ -179,7 +184,7 @@ void takeElements(CodegenState& state, Id<Type> type, const ForeignValue& value)
                value.place);
     });
   }
-  if (!needsForeignLayout(state, element)) return;
+  if (lendsOwnElements(state, element)) return;
   int64_t size = foreignSizeOf(state, element);
   Id<LirNode> elements = loadTargetPointer(state, value.given);
   branchOn(module, isNotNull(state, elements), [&] {

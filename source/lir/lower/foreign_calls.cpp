@@ -39,6 +39,7 @@ struct ForeignOutput {
 struct LentValue {
   Id<Type> type{};
   ForeignValue value{};
+  bool isCopy = false;  // its place ends with the call
 };
 
 struct ForeignCall {
@@ -102,6 +103,22 @@ Id<LirNode> lendValue(ForeignCall& call, Id<Type> type, Id<LirNode> place) {
   return isList ? loadTargetPointer(state, copy) : copy;
 }
 
+/// A struct that C gets by value. What C can change of it are the elements of lists, which belong
+/// to the program, too.
+Id<LirNode> lendCopy(ForeignCall& call, Id<Type> type, Id<LirNode> value) {
+  CodegenState& state = call.state;
+  if (!needsForeignLayout(state, type)) return value;
+  if (!structHoldsCallback(state.context, state.context.types[type].declaration, false)) {
+    return newForeignCopy(call, type, value);
+  }
+  Id<LirNode> copy = newValueSlot(state, type);
+  copyValue(state, copy, value, type);
+  retainValueAt(state, type, copy);
+  Id<LirNode> address = lendValue(call, type, copy);
+  call.lentValues.back().isCopy = true;
+  return address;
+}
+
 /// `operand` is -1 when the caller gives no value.
 void addOutput(ForeignCall& call, const Parameter& parameter, int operand) {
   CodegenState& state = call.state;
@@ -125,23 +142,23 @@ void addOutput(ForeignCall& call, const Parameter& parameter, int operand) {
 
 LoweredArgument lowerPlainArgument(ForeignCall& call, const Parameter& parameter, int operand) {
   CodegenState& state = call.state;
+  auto word = [&](Id<LirNode> value) { return LoweredArgument{{truncateWord(call, value)}}; };
+  if (parameter.isPointer) {
+    return word(lendValue(call, parameter.type, operandValue(state, call.node, operand)));
+  }
   Id<Type> type = operandType(state, call.node, operand);
   Id<LirNode> slot = operandSlot(state, call.node, operand);
   TypeKind kind = typeKindOf(state.context, type);
-  auto word = [&](Id<LirNode> value) { return LoweredArgument{{truncateWord(call, value)}}; };
   if (isStringLikeType(state, type)) {
     return word(cStringArgument(state, operandValue(state, call.node, operand), call.scope));
   }
   // Lists of `int` may be given for those of words.
-  if (kind == TypeKind::List || kind == TypeKind::Array) {
-    return word(lendValue(call, parameter.type, slot));
-  }
+  if (kind == TypeKind::List) return word(lendValue(call, parameter.type, slot));
   if (callbackOf(state, type)) {
     return word(callbackArgument(state, type, slot, call.scope));
   }
   if (kind == TypeKind::Struct) {
-    Id<LirNode> address = needsForeignLayout(state, type) ? newForeignCopy(call, type, slot) : slot;
-    return parameter.isPointer ? word(address) : splitAggregateArgument(state, type, address);
+    return splitAggregateArgument(state, type, lendCopy(call, type, slot));
   }
   if (valueClass(state, type) == ValueClass::Address) {
     Id<LirNode> copy = newValueSlot(state, type);
@@ -402,7 +419,10 @@ void finishCall(ForeignCall& call, Id<LirNode> value) {
   bool isScalar = !call.resultBuffer && !isNoValue(state, call.resultType);
   // Before the buffers are freed: the result may point into one of them.
   if (isScalar && isWanted) value = finishScalarResult(call, value);
-  for (const LentValue& lent : call.lentValues) takeForeignValue(state, lent.type, lent.value);
+  for (const LentValue& lent : call.lentValues) {
+    takeForeignValue(state, lent.type, lent.value);
+    if (lent.isCopy) releaseValueAt(state, lent.type, lent.value.place);
+  }
   if (call.hasScope) {
     callRuntimeFunction(state, RuntimeFunction::ForeignEnd, {call.scope.token});
     if (!isWanted || !call.function.keepsCallbacks) {

@@ -32,6 +32,10 @@ constexpr std::string_view scriptWords[] = {
     "static",    "super",      "switch",  "this",    "throw",      "true",      "try",
     "typeof",    "var",        "void",    "while",   "with",       "yield"};
 
+/// What follows statements that come to their end without the value that they should return.
+constexpr std::string_view missingValue =
+    " throw new Error(\"the script gives no value; write 'return' before it\");";
+
 /// The script's view of an array with elements of this type.
 std::string_view hostArrayViewName(const CodegenState& state, Id<Type> element) {
   switch (typeKindOf(state.context, element)) {
@@ -134,7 +138,7 @@ std::string otherName(const CodegenState& state, const Function& function, std::
 std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunction& row) {
   const CompilationContext& context = state.context;
   const Function& function = context.functions[row.function];
-  auto [code, isExpression, waits] = readScriptText(row.externalName);
+  auto [code, isExpression, waits, givesValue] = readScriptText(row.externalName);
   // A bound text is code; without one, the host has a function of this name.
   bool isInline = function.node && !context.tree.nodes[function.node].secondText.empty();
   Text object = context.declarations[function.owner].options.object;
@@ -156,12 +160,14 @@ std::string buildHostImportGlue(const CodegenState& state, const DeclaredFunctio
     std::string value = parameterConversion(state, name, parameter.type, row, {waits, callsBack});
     if (!value.empty()) conversions += joinTexts(name, " = ", value, "; ");
   }
+  std::string_view kind = hostValueKind(state, row.foreignResultType);
   // Statements have a block of their own, so that they can declare a name that a parameter has.
   std::string body = !isInline      ? joinTexts("return ", callee, '(', names, ");")
                      : isExpression ? joinTexts("return (", code, ");")
                                     : joinTexts("{\n", code, "\n}");
-  return joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions, body, " }, \"",
-                   hostValueKind(state, row.foreignResultType), '"');
+  if (!givesValue && !kind.empty()) body += missingValue;
+  return joinTexts(waits ? "async " : "", '(', names, ") => { ", conversions, body, " }, \"", kind,
+                   '"');
 }
 
 Id<LirSymbol> importSymbol(CodegenState& state, Id<DeclaredFunction> id) {

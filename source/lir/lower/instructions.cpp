@@ -237,7 +237,7 @@ void lowerIdentityComparison(CodegenState& state, const IrNode& node) {
 void lowerWrap(CodegenState& state, const IrNode& node) {
   Id<Type> type = destinationType(state, node);
   Id<LirNode> slot = destinationSlot(state, node);
-  if (!isNullableOfManaged(state, type)) storeZero(state, slot, type);
+  if (!isNullAtZero(state, type)) storeZero(state, slot, type);
   markPresent(state, type, slot);
   copyValue(state, nullablePayloadAddress(state, type, slot), operandSlot(state, node, 0),
             operandType(state, node, 0));

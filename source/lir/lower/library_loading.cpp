@@ -37,8 +37,7 @@ int64_t stackBytes(CodegenState& state, Id<Function> function) {
   int64_t bytes = 0;
   for (Id<Parameter> id : context.functions[function].parameters) {
     const Parameter& parameter = context.parameters[id];
-    bool isPointer = parameter.isOutput || parameter.isPointer ||
-                     typeKindOf(context, parameter.type) == TypeKind::Array;
+    bool isPointer = parameter.isOutput || parameter.isPointer;
     bytes += isPointer ? 4 : alignUp(foreignSizeOf(state, parameter.type), 4);
   }
   return bytes;

@@ -27,21 +27,9 @@ struct MathOperands {
     return isFloat(valueType) ? lirFloatConst(state.module, valueType, 0)
                               : lirIntConst(state.module, valueType, 0);
   }
-  Id<LirNode> isLess(Id<LirNode> a, Id<LirNode> b) const {
-    if (isFloat(valueType)) return lirFloatCompare(state.module, LirCompareCode::FloatLess, a, b);
-    return lirIntCompare(state.module,
-                         isSignedIntegerType(state.context, type) ? LirCompareCode::SignedLess
-                                                                  : LirCompareCode::UnsignedLess,
-                         a, b);
-  }
+  Id<LirNode> isLess(Id<LirNode> a, Id<LirNode> b) const { return rung::isLess(state, type, a, b); }
   Id<LirNode> isGreater(Id<LirNode> a, Id<LirNode> b) const {
-    if (isFloat(valueType)) {
-      return lirFloatCompare(state.module, LirCompareCode::FloatGreater, a, b);
-    }
-    return lirIntCompare(state.module,
-                         isSignedIntegerType(state.context, type) ? LirCompareCode::SignedGreater
-                                                                  : LirCompareCode::UnsignedGreater,
-                         a, b);
+    return rung::isGreater(state, type, a, b);
   }
   Id<LirNode> select(Id<LirNode> condition, Id<LirNode> a, Id<LirNode> b) const {
     return lirSelect(state.module, condition, a, b, valueType);
@@ -163,7 +151,7 @@ void lowerMathOperation(CodegenState& state, const IrNode& node) {
     case Builtin::Atan2: call(RuntimeFunction::MathAtan2); return;
     case Builtin::Clamp: store(clampValue(operands)); return;
     case Builtin::Blend: store(blendValues(operands)); return;
-    default: failCheck("a mathematical function");
+    default: failCheck("not a mathematical function");
   }
 }
 

@@ -11,7 +11,7 @@ using enum LirValueType;
 
 Id<LirNode> nullableHasValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   LowIrModule& module = state.module;
-  if (!isNullableOfManaged(state, type)) return lirLoad(module, Int8, address);
+  if (!isNullAtZero(state, type)) return lirLoad(module, Int8, address);
   LirValueType valueType = lirTypeOf(state, typeElementOf(state.context, type));
   // Of an interface value the object is looked at.
   if (valueType == None) valueType = Pointer;
@@ -20,12 +20,12 @@ Id<LirNode> nullableHasValue(CodegenState& state, Id<Type> type, Id<LirNode> add
 }
 
 void markPresent(CodegenState& state, Id<Type> type, Id<LirNode> address) {
-  if (isNullableOfManaged(state, type)) return;
+  if (isNullAtZero(state, type)) return;
   lirStore(state.module, Int8, boolConst(state, true), address);
 }
 
 Id<LirNode> nullablePayloadAddress(CodegenState& state, Id<Type> type, Id<LirNode> address) {
-  if (isNullableOfManaged(state, type)) return address;
+  if (isNullAtZero(state, type)) return address;
   return lirAddOffset(state.module, address, nullableElementAlignment(state, type));
 }
 
@@ -38,7 +38,7 @@ void callRuntimeIntoNullable(CodegenState& state, const IrNode& node, RuntimeFun
   std::vector<Id<LirNode>> all(arguments.begin(), arguments.end());
   all.push_back(nullablePayloadAddress(state, type, slot));
   Id<LirNode> isPresent = callRuntimeFunction(state, function, all, node.location);
-  if (!isNullableOfManaged(state, type)) lirStore(module, Int8, isPresent, slot);
+  if (!isNullAtZero(state, type)) lirStore(module, Int8, isPresent, slot);
 }
 
 }  // namespace rung

@@ -12,6 +12,7 @@ using enum LirValueType;
 Id<LirNode> floatToInteger(CodegenState& state, Id<LirNode> value, LirValueType from,
                            LirValueType to, bool isSigned) {
   LowIrModule& module = state.module;
+  if (isSigned && to == Int64) return lirNewNode(module, LirOpKind::FloatToSigned, to, value);
   int bits = 8 * sizeOf(to);
   double half = double(uint64_t(1) << (bits - 1));
   Id<LirNode> low = lirFloatConst(module, from, isSigned ? -half : 0);

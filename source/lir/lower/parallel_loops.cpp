@@ -66,6 +66,13 @@ enum class TransferStep : uint8_t {
   Last = ReadElements
 };
 
+/// A captured address, such as that of the record whose function has the loop, stands for the value
+/// behind it. None for other types.
+Id<Type> typeBehindAddress(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  return row.kind == TypeKind::Address ? row.first : Id<Type>{};
+}
+
 /// The handler (frame, stream, block) moves the captured variables of a loop to other threads of
 /// the web target and back. A frame holds one address for each variable.
 struct TransferHandler {
@@ -88,6 +95,17 @@ struct TransferHandler {
   bool isChunked() const { return ParallelSource(loop.source) == ParallelSource::Chunks; }
 };
 
+void writeCapture(const TransferHandler& handler, Id<Type> type, Id<LirNode> place) {
+  CodegenState& state = handler.state;
+  if (Id<Type> behind = typeBehindAddress(state, type)) {
+    writeValueToStream(state, behind, loadPointer(state, place), handler.stream);
+  } else if (canTravelInStream(state, type)) {
+    writeValueToStream(state, type, place, handler.stream);
+  } else {
+    writeCopyToStream(state, type, loadPointer(state, place), handler.stream);
+  }
+}
+
 /// The list whose elements change goes without them: each pass gets its own.
 void writeCaptures(const TransferHandler& handler) {
   for (int64_t i = 0; i < handler.captureCount(); i++) {
@@ -100,8 +118,7 @@ void writeCaptures(const TransferHandler& handler) {
       callRuntimeFunction(handler.state, RuntimeFunction::Release, {list});
       continue;
     }
-    writeValueToStream(handler.state, handler.captureType(i), handler.storage(handler.frame, i),
-                       handler.stream);
+    writeCapture(handler, handler.captureType(i), handler.storage(handler.frame, i));
   }
 }
 
@@ -121,6 +138,12 @@ Id<LirNode> readCaptures(const TransferHandler& handler) {
                               {getTypeDescriptor(state, typeElementOf(state.context, type))});
       callRuntimeFunction(state, RuntimeFunction::ListSetCount, {list, handler.word2});
       lirStore(module, Pointer, list, place);
+    } else if (Id<Type> behind = typeBehindAddress(state, type)) {
+      Id<LirNode> value = allocate(std::max<int64_t>(8, typeSizeOf(state, behind)));
+      readValueFromStream(state, behind, handler.stream, value);
+      lirStore(module, Pointer, value, place);
+    } else if (!canTravelInStream(state, type)) {
+      readCopyFromStream(state, type, handler.stream, place);
     } else {
       readValueFromStream(state, type, handler.stream, place);
     }
@@ -160,23 +183,46 @@ void freeFrame(const TransferHandler& handler) {
   CodegenState& state = handler.state;
   for (int64_t i = 0; i < handler.captureCount(); i++) {
     Id<LirNode> place = handler.storage(handler.frame, i);
-    releaseValueAt(state, handler.captureType(i), place);
+    if (Id<Type> behind = typeBehindAddress(state, handler.captureType(i))) {
+      Id<LirNode> value = loadPointer(state, place);
+      releaseValueAt(state, behind, value);
+      callRuntimeFunction(state, RuntimeFunction::MemoryFree, {value});
+    } else {
+      releaseValueAt(state, handler.captureType(i), place);
+    }
     callRuntimeFunction(state, RuntimeFunction::MemoryFree, {place});
   }
   callRuntimeFunction(state, RuntimeFunction::MemoryFree, {handler.frame});
 }
 
-/// None when the loop's variables cannot travel: the library then runs it on this thread.
+/// Stands for the handler of a loop that may wait, but whose variables cannot travel.
+constexpr int64_t staysOnPage = 1;
+
+bool canTravel(const CodegenState& state, const TaskLoop& loop) {
+  switch (ParallelSource(loop.source)) {
+    case ParallelSource::None:
+    case ParallelSource::Array:
+    case ParallelSource::Pool: return false;
+    // The elements of a group stand anywhere in the list.
+    case ParallelSource::Groups:
+      if (changesElements(state, loop)) return false;
+      break;
+    case ParallelSource::Range:
+    case ParallelSource::List:
+    case ParallelSource::Chunks: break;
+  }
+  return std::ranges::all_of(loop.captureTypes, [&](Id<Type> type) {
+    Id<Type> behind = typeBehindAddress(state, type);
+    if (canTravelInStream(state, behind ? behind : type)) return true;
+    // Two copies would hide that both variables may have the same object.
+    return canTravelAsCopy(state, type) && std::ranges::count(loop.captureTypes, type) == 1;
+  });
+}
+
+/// None when the loop's variables cannot travel.
 Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
   const TaskLoop& loop = state.program.taskLoops[id];
-  auto source = ParallelSource(loop.source);
-  if (source != ParallelSource::Range && source != ParallelSource::List &&
-      source != ParallelSource::Chunks) {
-    return {};
-  }
-  for (Id<Type> type : loop.captureTypes) {
-    if (!canTravelInStream(state, type)) return {};
-  }
+  if (!canTravel(state, loop)) return {};
   LowIrModule& module = state.module;
   Text name(
       joinTexts(transferPrefix, state.program.functions[loop.function].displayName, '.', id.index));
@@ -226,11 +272,12 @@ void runLoop(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   const TaskLoop& loop = state.program.taskLoops[{int32_t(node.integer)}];
   Id<LirNode> handler{};
-  // A function that must not wait runs its loops at once.
+  // A function that must not wait runs its loops at once, and without the page's turns between
+  // them.
   if (state.context.target.usesWorkers &&
       state.program.functions[state.currentFunction].maySuspend) {
     Id<LirFunction> function = transferHandler(state, {int32_t(node.integer)});
-    if (function) handler = functionAddress(state, function);
+    handler = function ? functionAddress(state, function) : constInt64(state, staysOnPage);
   }
   if (!handler) handler = constInt64(state, 0);
 

@@ -22,6 +22,16 @@ KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
   return kind == TypeKind::I64 ? KeyKind::Int : KeyKind::Word;
 }
 
+RowKind rowKindOf(const CodegenState& state, Id<Type> type) {
+  const Type& row = state.context.types[type];
+  switch (row.kind) {
+    case TypeKind::Array: return rowKindOf(state, row.first);
+    case TypeKind::F64: return RowKind::Floats;
+    case TypeKind::F32: return RowKind::ShortFloats;
+    default: return isScalarKeyType(state, type) ? RowKind::Bytes : RowKind::Other;
+  }
+}
+
 /// Where the record keeps the first text that its `less_than` reads; -1 when there is none, or when
 /// a later build may not see that function.
 int32_t orderTextOffset(CodegenState& state, Id<Type> type) {
@@ -55,6 +65,7 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
       size_t(forStreams ? TypeDescriptorLayout::sizeWithWorkers : TypeDescriptorLayout::size));
   writeRecord(bytes, size_t(TypeDescriptorLayout::valueSize), typeSizeOf(state, type));
   bytes[size_t(TypeDescriptorLayout::keyKind)] = uint8_t(keyKindOf(state, type));
+  bytes[size_t(TypeDescriptorLayout::rowKind)] = uint8_t(rowKindOf(state, type));
   writeRecord(bytes, size_t(TypeDescriptorLayout::orderText), orderTextOffset(state, type));
   bytes[size_t(TypeDescriptorLayout::isObject)] = isObjectPointerType(state, type) ? 1 : 0;
   state.module.globals[descriptor].bytes = std::move(bytes);

@@ -214,7 +214,7 @@ void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
   if (Id<IrFunction> toText = ownFunction(state, type, &IrRecord::toText)) {
     // A function that changes its receiver works on a value of its own.
     Id<Function> method = findMethodByName(context, context.types[type].declaration, toTextName);
-    bool needsCopy = method && context.functions[method].writesReceiver;
+    bool needsCopy = method && context.functions[method].mayChangeReceiver();
     Id<LirNode> value = needsCopy ? holdValue(state, type, address) : address;
     Id<LirNode> text = callIrFunction(state, toText, {value});
     callRuntimeFunction(state, RuntimeFunction::TextAppend, {builder, text});
@@ -313,7 +313,32 @@ std::optional<RuntimeFunction> directTextFunction(const CodegenState& state, Id<
   }
 }
 
+/// With the code for floats, signed or unsigned integers.
+Id<LirNode> compareScalars(CodegenState& state, Id<Type> type, LirCompareCode forFloats,
+                           LirCompareCode forSigned, LirCompareCode forOthers, Id<LirNode> a,
+                           Id<LirNode> b) {
+  if (isFloat(lirTypeOf(state, type))) return lirFloatCompare(state.module, forFloats, a, b);
+  bool isSigned = isSignedIntegerType(state.context, type);
+  return lirIntCompare(state.module, isSigned ? forSigned : forOthers, a, b);
+}
+
 }  // namespace
+
+Id<LirNode> equalScalars(CodegenState& state, Id<LirNode> a, Id<LirNode> b) {
+  LowIrModule& module = state.module;
+  return isFloat(module.nodes[a].type) ? lirFloatCompare(module, LirCompareCode::FloatEqual, a, b)
+                                       : lirIntCompare(module, LirCompareCode::Equal, a, b);
+}
+
+Id<LirNode> isLess(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {
+  using enum LirCompareCode;
+  return compareScalars(state, type, FloatLess, SignedLess, UnsignedLess, a, b);
+}
+
+Id<LirNode> isGreater(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {
+  using enum LirCompareCode;
+  return compareScalars(state, type, FloatGreater, SignedGreater, UnsignedGreater, a, b);
+}
 
 Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {
   LowIrModule& module = state.module;
@@ -340,10 +365,7 @@ Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<Li
               kind == TypeKind::Channel || kind == TypeKind::Pool;
   }
   if (isPlain) {
-    Id<LirNode> left = lirLoad(module, scalar, a);
-    Id<LirNode> right = lirLoad(module, scalar, b);
-    return isFloat(scalar) ? lirFloatCompare(module, LirCompareCode::FloatEqual, left, right)
-                           : lirIntCompare(module, LirCompareCode::Equal, left, right);
+    return equalScalars(state, lirLoad(module, scalar, a), lirLoad(module, scalar, b));
   }
   return isNotZero(state, lirCallFunction(module, getEqualityHelper(state, type), {a, b}));
 }
@@ -360,18 +382,8 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
   LirValueType scalar = lirTypeOf(state, type);
   Id<LirNode> left = lirLoad(module, scalar, a);
   Id<LirNode> right = lirLoad(module, scalar, b);
-  Id<LirNode> less, greater;
-  if (isFloat(scalar)) {
-    less = lirFloatCompare(module, LirCompareCode::FloatLess, left, right);
-    greater = lirFloatCompare(module, LirCompareCode::FloatGreater, left, right);
-  } else {
-    bool isSigned = isSignedIntegerType(state.context, type);
-    less = lirIntCompare(
-        module, isSigned ? LirCompareCode::SignedLess : LirCompareCode::UnsignedLess, left, right);
-    greater = lirIntCompare(
-        module, isSigned ? LirCompareCode::SignedGreater : LirCompareCode::UnsignedGreater, left,
-        right);
-  }
+  Id<LirNode> less = isLess(state, type, left, right);
+  Id<LirNode> greater = isGreater(state, type, left, right);
   return arithmetic(state, LirOpKind::Subtract, widen(state, greater), widen(state, less));
 }
 

@@ -12,6 +12,12 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address);
 void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address);
 
+// Truth values about numbers, characters, truth values and handles, which are given as they are
+
+Id<LirNode> equalScalars(CodegenState& state, Id<LirNode> a, Id<LirNode> b);
+Id<LirNode> isLess(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
+Id<LirNode> isGreater(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
+
 // The same as functions, for aggregates and the `TypeDescriptor`
 
 Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type);  // (a, b): 64-bit 0 or 1

@@ -46,7 +46,7 @@ int64_t computeSize(CodegenState& state, Id<Type> id) {
     }
     case TypeKind::Nullable: {
       int64_t size = typeSizeOf(state, type.first);
-      if (isManagedKind(state.context, type.first)) return size;
+      if (typeFacts[typeKindOf(state.context, type.first)].isNullAtZero) return size;
       int64_t alignment = typeAlignmentOf(state, type.first);
       return alignUp(alignment + size, alignment);
     }
@@ -175,7 +175,9 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
     case TypeKind::F32: return Float32;
     case TypeKind::F64: return Float64;
     case TypeKind::Nullable:
-      return isManagedKind(state.context, type.first) ? lirTypeOf(state, type.first) : None;
+      return typeFacts[typeKindOf(state.context, type.first)].isNullAtZero
+                 ? lirTypeOf(state, type.first)
+                 : None;
     case TypeKind::Handle:
       return type.declaration && state.context.declarations[type.declaration].isNumberHandle
                  ? Int64
@@ -239,9 +241,10 @@ bool isBoxedRecordType(const CodegenState& state, Id<Type> type) {
          state.context.declarations[row.declaration].kind == DeclarationKind::Record;
 }
 
-bool isNullableOfManaged(const CodegenState& state, Id<Type> type) {
+bool isNullAtZero(const CodegenState& state, Id<Type> type) {
   const Type& row = state.context.types[type];
-  return row.kind == TypeKind::Nullable && isManagedKind(state.context, row.first);
+  return row.kind == TypeKind::Nullable &&
+         typeFacts[typeKindOf(state.context, row.first)].isNullAtZero;
 }
 
 int64_t nullableElementAlignment(CodegenState& state, Id<Type> type) {

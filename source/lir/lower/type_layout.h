@@ -34,7 +34,7 @@ int64_t inlineSlotCapacity(CodegenState& state, Id<Type> type);
 /// A reference to a record that is a value otherwise.
 bool isBoxedRecordType(const CodegenState& state, Id<Type> type);
 /// A nullable that is its value, with null for none. Others have a byte before the value.
-bool isNullableOfManaged(const CodegenState& state, Id<Type> type);
+bool isNullAtZero(const CodegenState& state, Id<Type> type);
 int64_t nullableElementAlignment(CodegenState& state, Id<Type> type);
 
 // An outcome: a byte that is 1 for a success, the value at its alignment, the text of the failure

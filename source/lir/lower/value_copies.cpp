@@ -55,7 +55,7 @@ Id<LirFunction> getCopyHelper(CodegenState& state, Id<Type> type, const CopyWay&
 
 /// Of a value that is no object itself. Only nullables are short enough to stand in place.
 void copyParts(CodegenState& state, Id<Type> type, Id<LirNode> address, const CopyWay& way) {
-  if (isNullableOfManaged(state, type)) {
+  if (isNullAtZero(state, type)) {
     return way.copyAt(state, typeElementOf(state.context, type), address);
   }
   if (typeKindOf(state.context, type) == TypeKind::Nullable) {

@@ -23,10 +23,23 @@ namespace {
 
 using enum LirValueType;
 
+/// Calls `visit` with the type and address of each field of an object. A boxed record is one.
+template <typename Visit>
+void visitFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Visit visit) {
+  if (isBoxedRecordType(state, type)) {
+    return visit(structTypeOf(state.context, type),
+                 lirAddOffset(state.module, object, ObjectLayout::fields));
+  }
+  std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+  for (size_t i = 0; i < members.size(); i++) {
+    visit(members[i], fieldAddress(state, type, object, i));
+  }
+}
+
 /// Moves the fields of an object to a stream, or from it.
 void moveFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<LirNode> stream,
                 StreamDirection direction) {
-  auto move = [&](Id<Type> field, Id<LirNode> place) {
+  visitFields(state, type, object, [&](Id<Type> field, Id<LirNode> place) {
     if (direction == StreamDirection::Read) {
       readValueFromStream(state, field, stream, place);
       return;
@@ -35,15 +48,7 @@ void moveFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<LirNo
     releaseValueAt(state, field, place);
     // The record stays behind and must not refer to what was released.
     storeZero(state, place, field);
-  };
-  if (isBoxedRecordType(state, type)) {
-    return move(structTypeOf(state.context, type),
-                lirAddOffset(state.module, object, ObjectLayout::fields));
-  }
-  std::vector<Id<Type>> members = memberTypesOf(state.context, type);
-  for (size_t i = 0; i < members.size(); i++) {
-    move(members[i], fieldAddress(state, type, object, i));
-  }
+  });
 }
 
 void writePresence(CodegenState& state, Id<LirNode> writer, bool isPresent) {
@@ -212,7 +217,7 @@ void moveValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<
       return;
     }
     case TypeKind::Nullable:
-      if (isNullableOfManaged(state, type)) return movePart(row.first, address);
+      if (isNullAtZero(state, type)) return movePart(row.first, address);
       [[fallthrough]];
     case TypeKind::Outcome:
       callRuntimeFunction(state,
@@ -338,6 +343,40 @@ bool isTransferable(const CodegenState& state, Id<Type> type, Set<Id<Type>>& vis
 bool canTravelInStream(const CodegenState& state, Id<Type> type) {
   Set<Id<Type>> visited;
   return isTransferable(state, type, visited);
+}
+
+bool canTravelAsCopy(const CodegenState& state, Id<Type> type) {
+  const CompilationContext& context = state.context;
+  if (typeKindOf(context, type) != TypeKind::Reference) return false;
+  const Declaration& record = context.declarations[context.types[type].declaration];
+  if (!record.node || !record.events.empty() || record.destructor) return false;
+  return std::ranges::all_of(record.members, [&](Id<Member> member) {
+    return canTravelInStream(state, context.members[member].type);
+  });
+}
+
+void writeCopyToStream(CodegenState& state, Id<Type> type, Id<LirNode> object, Id<LirNode> writer) {
+  branchOn(
+      state.module, isNotNull(state, object),
+      [&] {
+        writePresence(state, writer, true);
+        visitFields(state, type, object, [&](Id<Type> field, Id<LirNode> place) {
+          writeValueToStream(state, field, place, writer);
+        });
+      },
+      [&] { writePresence(state, writer, false); });
+}
+
+void readCopyFromStream(CodegenState& state, Id<Type> type, Id<LirNode> stream,
+                        Id<LirNode> address) {
+  branchOn(
+      state.module, isNotZero(state, readWord(state, stream)),
+      [&] {
+        Id<LirNode> object = allocateRecordObject(state, type);
+        moveFields(state, type, object, stream, StreamDirection::Read);
+        lirStore(state.module, Pointer, object, address);
+      },
+      [&] { storeNull(state, address); });
 }
 
 void writeValueToStream(CodegenState& state, Id<Type> type, Id<LirNode> address,

@@ -32,19 +32,9 @@ bool isInterfaceValueType(const CodegenState& state, Id<Type> type) {
 }
 
 bool isObjectPointerType(const CodegenState& state, Id<Type> type) {
-  switch (typeKindOf(state.context, type)) {
-    case TypeKind::String:
-    case TypeKind::List:
-    case TypeKind::Map:
-    case TypeKind::Reference:
-    case TypeKind::Registration:
-    case TypeKind::Channel:
-    case TypeKind::Pool: return true;
-    case TypeKind::Nullable:
-      return isNullableOfManaged(state, type) &&
-             isObjectPointerType(state, typeElementOf(state.context, type));
-    default: return false;
-  }
+  const Type& row = state.context.types[type];
+  return typeFacts[row.kind == TypeKind::Nullable ? typeKindOf(state.context, row.first) : row.kind]
+      .isObject;
 }
 
 bool needsRefCounting(const CodegenState& state, Id<Type> type) {

@@ -33,6 +33,25 @@ Lists:
         optional.push(null)
         print(small, shorts, floats, narrow, truths, pairs, optional, [char("a"), char("b")])
 
+    numbers(zero=float):
+        nan = zero / zero
+        for floats in [[2.5, nan, 7], [nan, 1], [-zero, zero], [zero, -zero]]:
+            print(min(floats), max(floats), nan in floats, 7.0 in floats, zero in floats, floats == floats.copy())
+        narrow = [f32(nan), f32(-2), f32(zero)]
+        print(min(narrow), max([f32(-2), 3]), f32(-zero) in narrow, narrow == narrow.copy(), [f32(zero)] == [f32(-zero)])
+        print([zero] == [-zero], [[zero, 1; 2]] == [[-zero, 1; 2]], [[zero, 1; 2]] == [[zero, 2; 2]], [nan; 1] == [nan; 1])
+        large = [u64(1), 0xffffffffffffffff, 0x7fffffffffffffff]
+        print(max(large), min(large), max([i8(-7), -128, -5]), min([i8(7), -128, 5]), i8(-1) in [i8(1), -1], max([9; 1]))
+        print(char("é") in [char("e"), char("é")], false in [true], [true, false] == [true, true], [1, 2; 2] in [[1, 3; 2], [1, 2; 2]])
+        row = [u8]
+        for i in range(20):
+            changed = row.copy()
+            if i > 0:
+                changed[i / 2] += 1
+            if (row == changed) != (i == 0) or row != row.copy():
+                print("wrong with", i)
+            row.push(u8(i))
+
     functions():
         list = ["c", "a", "b"]
         other = list
@@ -105,6 +124,7 @@ Arrays:
 Main:
     init(args=[string]):
         Lists.sizes()
+        Lists.numbers(float(length(args)))
         Lists.functions()
         Lists.records()
         Lists.nested()

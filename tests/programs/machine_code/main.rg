@@ -149,6 +149,59 @@ Values:
         c = (c & a | b) ^ (c ^ b | a) ^ (c | a ^ 5)
         return int(a) + int(b) + int(c)
 
+# Shifts that turn a number, and some that only look like it.
+Turns:
+    narrow(x=u32) -> u32:
+        a = x >> 7 | x << 25
+        b = a << 1 | a >> 31
+        c = (b >> 31) + (b << 1)
+        d = c << 13 ^ c >> 19
+        # Somebody else needs one of the shifts, or the counts do not fit.
+        e = d >> 5
+        f = (e | d << 27) ^ e
+        return f ^ (f >> 9 | f << 22) ^ (f >> 16 | a << 16)
+    wide(x=u64) -> u64:
+        a = x >> 63 | x << 1
+        b = a << 63 | a >> 1
+        c = b >> 32 | b << 32
+        return c ^ (c << 20 | c >> 43) + (c >> 11 ^ c << 53)
+    short(x=u16) -> u16:
+        return (x >> 3 | x << 13) ^ (x << 1 | x >> 15)
+    signed(x=int) -> int:
+        return (x >> 7 | x << 57) ^ (x << 8 | x >> 56)
+    mixed(n=int) -> u32:
+        state = u32(n)
+        for i in range(n & 31):
+            state = (state >> 3 | state << 29) + u32(i)
+            state ^= state >> 11 | state << 21
+        return state
+
+Sheet:
+    public cells = [0; 2]
+    public mark = 0
+
+# With these many values the sum has to find the second part of an address, too.
+Sheets:
+    sheet = Sheet()
+    other = Sheet()
+    sheets = [Sheet(),]
+    change(depth=int, page=Sheet) -> Sheet:
+        limit = depth * 3
+        sum = limit + page.mark
+        if depth <= 0:
+            return page
+        self.other.mark += self.sheets[0].mark
+        self.sheet = self.keep(depth - 1, self.other, self.sheet)
+        if 1 > limit:
+            print("never")
+        page.mark = sum
+        return page
+    keep(depth=int, page=Sheet, old=Sheet) -> Sheet:
+        if depth <= 0:
+            return old
+        self.other = self.change(depth - 1, page)
+        return self.change(depth - 1, self.other)
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -162,4 +215,12 @@ Main:
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
         wide = float(0xffff_fff0 + length(args))
         print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))
+        print(int(wide * 1e30), int(-wide * 1e30), int((wide - wide) / (wide - wide)), int(f32(wide) * f32(1e20)))
         print(Values().mixed_bits([u32(0xf1234567), u32(0x89abcdef), 77]))
+        for n in [0, 1, -1, 0x89abcdef, 0x0123456789abcdef, -0x7654321]:
+            print(Turns.narrow(u32(n)), Turns.wide(u64(n)), Turns.short(u16(n)), Turns.signed(n), Turns.mixed(n))
+        sheets = Sheets()
+        sheet = sheets.keep(2, Sheet(), Sheet())
+        print(sheet.mark, sheets.other.mark)
+        sheet = sheets.keep(2, Sheet(), Sheet())
+        print(sheet.mark, sheets.other.mark)

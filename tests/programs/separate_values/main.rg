@@ -1,6 +1,8 @@
 # What goes to another thread shares nothing with what stays: whoever changes a value afterwards is
 # alone with it. Each part repeats until threads that share memory would have destroyed it.
 
+import pages
+
 Part:
     public name = ""
     public values = [int]
@@ -171,6 +173,8 @@ Main:
         all = store.all()
         all[0].push("out")
         print(row, all[0], store.all()[999])
+        book = pages.Book()
+        book.show()
 
 # Sends from the thread on which it lives.
 Sending:

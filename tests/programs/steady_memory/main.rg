@@ -32,6 +32,22 @@ Sleeper:
                 sleep(1000.0)
                 print("never")
 
+# The stack of a task consists of pieces, and some are too small for a single call.
+Depths:
+    count(depth=int) -> int:
+        return 0 if depth == 0 else 1 + self.count(depth - 1)
+
+    fill(n=int) -> int:
+        many = [n; 7500]
+        more = [n; 7500]
+        many[n] = more[n + 1]
+        return many[n] + more[n]
+
+    run(sums=channel(int)):
+        sums.send(self.count(100000))
+        pause
+        sums.send(self.fill(1) + self.count(100000))
+
 Main:
     total = 0
     inbox = channel(Item, 4)
@@ -115,3 +131,9 @@ Main:
         for _ in range(4000):
             names.push(Files.read_bytes("/proc/self/comm").value().or_default([u8]))
         print(length(names[0]) > 0, self.memory() - before < 1000)
+
+        sums = channel(int)
+        start Depths().run(sums)
+        print(sums.receive())
+        before = self.memory()
+        print(sums.receive(), self.memory() - before < 600)

@@ -13,6 +13,11 @@ Guard:
     destroy():
         self.log.push(self.name)
 
+Call:
+    finish(finished=channel(string)):
+        sleep(0.001)
+        finished.send("the call is over")
+
 Worker:
     event done(text=string)
     log = [string]
@@ -63,6 +68,17 @@ Worker:
             self.outbox.send([outer.name])
             self.outbox.send([outer.name])
 
+    wait_for_call(finished=channel(string)):
+        start:
+            parallel Call.finish(finished)
+            self.log.push("never")
+
+    answer_itself():
+        start:
+            pause
+            self.outbox.send(["answer"])
+            self.log.push(self.outbox.receive()[0])
+
     handler(other=&Worker):
         guard = &Guard("handler", self.log)
         on other.done(text=string):
@@ -103,6 +119,26 @@ Main:
         sleep(0.02)
         return log
 
+    # The task ends, but not the call that it waits for.
+    leave_call(log=[string]) -> string:
+        finished = channel(string, 1)
+        if length(log) == 0:
+            worker = &Worker(log)
+            worker.wait_for_call(finished)
+            pause
+        return finished.receive()
+
+    # The first task ends before it begins, and the next one looks whether that gives something back.
+    leave_answers(log=[string]) -> [string]:
+        for pauses in range(4):
+            if pauses >= 0:
+                worker = &Worker(log)
+                worker.answer_itself()
+                for _ in range(pauses):
+                    pause
+            pause
+        return log
+
     init(args=[string]):
         port = 30000 + Clock.ticks() % 10000
         opened = Sockets.listen("127.0.0.1", port)
@@ -112,4 +148,6 @@ Main:
         listener = opened.value().or_fail("no listener")
         for kind in range(6):
             print(kind, self.run(kind, listener))
+        print(self.leave_call([string]))
+        print(self.leave_answers([string]))
         Unfinished().run_all()

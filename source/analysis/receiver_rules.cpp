@@ -1,4 +1,4 @@
-#include "analysis/lint.h"
+#include "analysis/receiver_rules.h"
 
 #include "analysis/access_summaries.h"
 #include "analysis/call_marks.h"
@@ -12,7 +12,8 @@
 namespace rung {
 namespace {
 
-/// A function that calls, on its own record, one that changes the record changes it, too.
+/// A function that calls, on its own record, one that changes the record changes it, too. The same
+/// for those that lend it to C.
 void findReceiverWriters(CheckerState& checker) {
   CompilationContext& context = checker.context;
   for (Id<Function> id : checker.checkedFunctions) {
@@ -26,6 +27,7 @@ void findReceiverWriters(CheckerState& checker) {
     }
   }
   spreadMarkToCallers(context, calls, &Function::writesReceiver);
+  spreadMarkToCallers(context, calls, &Function::lendsReceiver);
 }
 
 void reportReceiverCallError(CompilationContext& context, const ValueReceiverCall& call) {

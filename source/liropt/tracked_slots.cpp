@@ -1,0 +1,90 @@
+#include "liropt/tracked_slots.h"
+
+#include "support/arithmetic.h"
+
+namespace rung {
+
+const SlotPlace& SlotState::placeOf(Id<LirNode> value) {
+  if (!value) return places[0];
+  Id<LirNode> base = findMarkedBase(optimizer, value, firstMark, path);
+  for (; !path.empty(); path.pop_back()) {
+    int32_t known = optimizer.mark[base];
+    base = path.back();
+    optimizer.mark[base] = known;
+    if (known == firstMark || nodeAt(optimizer, base).kind == LirOpKind::Call) continue;
+    SlotPlace place = places[size_t(known - firstMark)];
+    Id<LirNode> distance = nodeAt(optimizer, base).b;
+    place.isFixed &= isIntConstant(optimizer, distance);
+    if (place.isFixed) {
+      place.offset = addWrapping(place.offset, signedConstant(optimizer, distance));
+    }
+    optimizer.mark[base] = firstMark + int32_t(places.size());
+    places.push_back(place);
+  }
+  return places[size_t(optimizer.mark[value] - firstMark)];
+}
+
+TrackedSlot* SlotState::find(Id<LirNode> address) {
+  const SlotPlace& place = placeOf(address);
+  return place.slot < 0 || slots[size_t(place.slot)].escapes ? nullptr : &slots[size_t(place.slot)];
+}
+
+TrackedSlot* SlotState::findWhole(Id<LirNode> address, int64_t size) {
+  TrackedSlot* slot = find(address);
+  return slot != nullptr && placeOf(address).isStart() && slot->size == size ? slot : nullptr;
+}
+
+void findSlots(SlotState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  state.firstMark = optimizer.lastMark + 1;
+  for (Id<LirNode> id : nodesOf(optimizer, currentBlocks(optimizer)[0])) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind != LirOpKind::StackSlot) continue;
+    optimizer.mark[id] = state.firstMark + int32_t(state.places.size());
+    state.places.push_back({int32_t(state.slots.size())});
+    state.slots.push_back({id, node.immediate});
+  }
+}
+
+void findEscapes(SlotState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  auto escape = [&state](Id<LirNode> value) {
+    if (TrackedSlot* slot = state.find(value)) slot->escapes = true;
+  };
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    switch (node.kind) {
+      case LirOpKind::Load:
+      case LirOpKind::Fill:
+      case LirOpKind::Copy:
+      case LirOpKind::IntCompare: return;
+      case LirOpKind::Offset:
+      case LirOpKind::Add: return escape(node.b);
+      case LirOpKind::Store: return escape(node.a);
+      case LirOpKind::Call:
+        return forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
+          if (argumentFacts(optimizer, id, i).escapes) escape(argument);
+        });
+      default:
+        for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) escape(value);
+    }
+  });
+}
+
+void forgetSlots(SlotState& state) {
+  state.optimizer.lastMark = state.firstMark + int32_t(state.places.size());
+  state.slots.clear();
+  state.places.resize(1);
+}
+
+bool writesElsewhere(SlotState& state, Id<LirNode> id) {
+  const LirNode& node = nodeAt(state.optimizer, id);
+  switch (node.kind) {
+    case LirOpKind::Store: return state.placeOf(node.b).slot < 0;
+    case LirOpKind::Copy:
+    case LirOpKind::Fill: return state.placeOf(node.a).slot < 0;
+    default: return mayWriteMemory(state.optimizer, id);
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,193 @@
+#!/usr/bin/env python3
+"""records.py RUNG [first seed] [programs]: writes programs whose functions hand records on, give them back and
+change the places that they came from. The ordinary program, the optimised one and the virtual machine must print
+the same. A program that differs stays in the temporary folder."""
+
+import os
+import random
+import shutil
+import subprocess
+import sys
+import tempfile
+
+START = """Sheet:
+    public cells = [0; {size}]
+    public mark = 0{extra}
+    total() -> int:
+        sum = self.mark
+        for cell in self.cells:
+            sum = sum * 31 + cell
+        return sum{extra_total}
+"""
+EXTRAS = [("", ""), ('\n    public name = "s"', " + length(self.name)"),
+          ("\n    public rows = [int]", " + length(self.rows) * 7"),
+          ("\n    public part = Part()", " + self.part.cells[1] * 5 + self.part.mark")]
+PART = """Part:
+    public cells = [0; 20]
+    public mark = 3
+"""
+
+
+class Writer:
+    def __init__(self, seed):
+        self.random, self.lines, self.locals, self.serial = random.Random(seed), [], [], 0
+        self.size = self.pick(2, 5, 17, 40)
+        self.extra, self.extra_total = self.pick(*EXTRAS)
+        # Name, owner, whether it gives back a record, and how many it takes.
+        self.functions = [(f"f{i}", self.pick("Main", "Main", "Sheet"), self.chance(0.6), self.pick(1, 1, 2, 2, 3))
+                          for i in range(self.random.randrange(3, 7))]
+
+    def pick(self, *items):
+        return self.random.choice(items)
+
+    def chance(self, share):
+        return self.random.random() < share
+
+    def line(self, depth, text):
+        self.lines.append("    " * depth + text)
+
+    def place(self, owner):
+        """A record that can be changed."""
+        names = list(self.locals)
+        if owner == "Main":
+            names += ["self.sheet", "self.other", f"self.sheets[{self.random.randrange(3)}]"]
+        return self.pick(*names)
+
+    def number(self, owner):
+        return self.pick("depth", "i", str(self.random.randrange(9)), f"{self.place(owner)}.mark",
+                         f"{self.place(owner)}.cells[{self.random.randrange(self.size)}]")
+
+    def call(self, owner, gives_record):
+        fitting = [f for f in self.functions if f[2] == gives_record and (owner == "Main" or f[1] == owner)]
+        if not fitting:
+            return self.place(owner) if gives_record else self.number(owner)
+        name, home, _, count = self.pick(*fitting)
+        arguments = [self.record(owner) if self.chance(0.2) else self.place(owner) for _ in range(count)]
+        receiver = "self" if home == owner else self.place(owner)
+        if home == "Sheet" and owner == "Sheet":
+            receiver = self.pick("self", *self.locals)
+        return f"{receiver}.{name}(depth - 1, {', '.join(arguments)})"
+
+    def record(self, owner):
+        return self.call(owner, True) if self.chance(0.5) else self.place(owner)
+
+    def change(self, depth, owner):
+        place = self.place(owner)
+        form = self.random.randrange(7)
+        if form < 3:
+            self.line(depth, f"{place}.cells[{self.random.randrange(self.size)}] {self.pick('=', '+=', '^=')} {self.number(owner)}")
+        elif form == 3:
+            self.line(depth, f"{place}.mark += {self.number(owner)}")
+        elif "name" in self.extra and self.chance(0.5):
+            self.line(depth, f'{place}.name = "{self.pick("a", "bc", "def")}"')
+        elif "rows" in self.extra and self.chance(0.5):
+            self.line(depth, f"{place}.rows.push({self.number(owner)})")
+        elif "part" in self.extra and self.chance(0.5):
+            self.line(depth, self.pick(f"{place}.part = {self.place(owner)}.part", f"{place}.part.cells[1] += i"))
+        elif place != "self":
+            self.line(depth, f"{place} = {self.record(owner)}")
+        else:
+            self.line(depth, "self.mark += 1")
+
+    def statement(self, depth, owner, level):
+        form = self.random.randrange(10)
+        if form < 4:
+            self.change(depth, owner)
+        elif form < 6:
+            self.serial += 1
+            self.line(depth, f"x{self.serial} = {self.record(owner)}")
+            self.line(depth, f"sum ^= x{self.serial}.total()")
+            self.locals.append(f"x{self.serial}")
+        elif form == 6:
+            self.line(depth, f"sum = sum * 7 + {self.call(owner, False)}")
+        elif form == 7 or level == 0:
+            self.line(depth, f"sum = sum * 31 + {self.place(owner)}.total()")
+        else:
+            known = len(self.locals)
+            self.line(depth, self.pick("for _ in range(2):", f"if {self.number(owner)} > {self.number(owner)}:"))
+            for _ in range(self.random.randrange(1, 4)):
+                self.statement(depth + 1, owner, level - 1)
+            del self.locals[known:]
+
+    def function(self, name, owner, gives_record, count):
+        parameters = [f"p{i}" for i in range(count)]
+        self.line(1, f"{name}(depth=int, {', '.join(p + '=Sheet' for p in parameters)}) -> {'Sheet' if gives_record else 'int'}:")
+        self.locals = parameters + (["self"] if owner == "Sheet" and self.chance(0.7) else [])
+        self.line(2, "i = depth * 3")
+        self.line(2, "sum = i + p0.mark")
+        if gives_record and self.chance(0.6):
+            self.line(2, f"result = {self.pick(*self.locals, 'Sheet()')}")
+            self.line(2, "sum ^= result.mark")
+            self.locals.append("result")
+        answer = self.pick(*self.locals) if gives_record else "sum"
+        self.line(2, "if depth <= 0:")
+        self.line(3, f"return {self.pick(answer, *parameters) if gives_record else 'p0.total()'}")
+        for _ in range(self.random.randrange(2, 7)):
+            self.statement(2, owner, 2)
+        if gives_record:
+            self.line(2, f"{answer}.mark ^= sum")
+        self.line(2, f"return {answer}")
+        self.line(0, "")
+
+    def program(self):
+        self.lines = (PART + "\n" if "part" in self.extra else "").splitlines()
+        self.lines += START.format(size=self.size, extra=self.extra, extra_total=self.extra_total).splitlines()
+        for function in self.functions:
+            if function[1] == "Sheet":
+                self.function(*function)
+        self.line(0, "")
+        self.lines += ["Main:", "    sheet = Sheet()", "    other = Sheet()", "    sheets = [Sheet]"]
+        for function in self.functions:
+            if function[1] == "Main":
+                self.function(*function)
+        self.line(1, "init(args=[string]):")
+        for i in range(3):
+            self.line(2, "self.sheets.push(Sheet())")
+            self.line(2, f"self.sheets[{i}].cells[{i % self.size}] = {i + 5}")
+        self.line(2, "depth = length(args) + 3")
+        self.line(2, "i = depth")
+        self.line(2, "local = self.sheets[1]")
+        self.locals = ["local"]
+        for _ in range(4):
+            self.line(2, f"print({self.call('Main', False)})")
+            self.line(2, f"local = {self.call('Main', True)}")
+            self.line(2, "print(local.total(), self.sheet.total(), self.other.total())")
+        self.line(2, "for sheet in self.sheets:")
+        self.line(3, "print(sheet.total(), sheet.cells, i)")
+        return "\n".join(self.lines) + "\n"
+
+
+def run(rung, option, path):
+    try:
+        done = subprocess.run([rung, "run", *option, path], capture_output=True, timeout=20)
+        return done.returncode, done.stdout, done.stderr if done.returncode else b""
+    except subprocess.TimeoutExpired:
+        return "no end"
+
+
+def main():
+    rung = os.path.abspath(sys.argv[1]) if sys.argv[1] != "-" else "-"
+    first = int(sys.argv[2]) if len(sys.argv) > 2 else 0
+    count = int(sys.argv[3]) if len(sys.argv) > 3 else 10
+    if rung == "-":
+        return print(Writer(first).program())
+    folder, faults, ends = tempfile.mkdtemp(), 0, {}
+    for seed in range(first, first + count):
+        path = os.path.join(folder, f"records{seed}.rg")
+        with open(path, "w") as file:
+            file.write(Writer(seed).program())
+        expected = run(rung, [], path)
+        ends[expected[0]] = ends.get(expected[0], 0) + 1
+        wrong = [option for option in ("--optimize", "--vm") if run(rung, [option], path) != expected]
+        if wrong:
+            faults += 1
+            print(f"{path} differs with {' and '.join(wrong)}")
+        else:
+            os.remove(path)
+    print(f"{count} programs, ended with {ends}, {faults} differences")
+    if not faults:
+        shutil.rmtree(folder)
+    return 1 if faults else 0
+
+
+sys.exit(main())
