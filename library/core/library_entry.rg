@@ -255,6 +255,11 @@ else:
             rest = Memory.load_i64(block + ThreadBlock.rest_function)
             if rest == 0 or Memory.load_i64(block + ThreadBlock.callback_count) == 0 and Memory.load_i64(block + ThreadBlock.library_visits) == 0:
                 return false
+            if Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
+                last = Memory.load_i64(block + ThreadBlock.ready_last)
+                self.wait_for_sockets(0)
+                if Memory.load_i64(block + ThreadBlock.ready_last) != last:
+                    return true
             time = self.time_record(self.time_to_rest(block, microseconds))
             Outside.call(rest, time)
             self.drop_time(time)

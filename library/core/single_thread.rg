@@ -89,11 +89,9 @@ extend Runtime:
     # Nobody else could bring work.
     when not comptime.is_web:
         doze(microseconds=int):
-            has_sockets = Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0
             if self.waits_outside(microseconds):
-                if has_sockets:
-                    self.wait_for_sockets(0)
-            elif has_sockets:
+                return
+            if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:
                 self.report_stuck()
