@@ -314,6 +314,8 @@ ThreadBlock:
     library_visits = 768
     spare_guests = 776
     rest_function = 784
+
+    exit_value = 792  # the number of the value that ends with the process, and 1; Windows
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448
