@@ -229,6 +229,8 @@ ThreadBlock:
     socket_calls = 2648  # since the clock was last read for them
     socket_turn = 2664  # when the others last got their turn for them
     ready_at_sockets = 2376  # notes of those who were woken, but did not go on yet
+    socket_writers = 2416  # a table of lists
+    next_socket_look = 2424  # when the sockets may be asked again while tasks can go on
     woken_to_end = 2384  # 1 when a task that was woken had to end before it went on
     ended_sleeps = 2672  # entries among the sleepers that count for nothing
     is_stuck = 2496  # 1 when every task waits for others, and the program's own one has to say so
@@ -252,6 +254,9 @@ ThreadBlock:
     task_count = 1240
     returned_blocks = 1248
     home_count = 2048
+    is_outside = 2400  # 1 while the thread waits for the input or another program
+    file_calls = 2280  # a number of 4 bytes that is odd during such a call, and what it was at the last look
+    last_releases = 2408  # of parallel objects, which are on their way to this thread
 
     # Only the main thread's block has these.
     argument_pointer = 1256
@@ -287,6 +292,7 @@ ThreadBlock:
     thread_limit = 2072
     processors = 2080
     endings = 2360  # see `Endings`
+    job_is_late = 2056  # from when on, or 0
 
     # For threads with callbacks; see `rt_callback_run`.
     guests_outside = 2392  # the first of the guests that are in outside code

@@ -137,8 +137,10 @@ extend Runtime:
         self.read_inbox()
         when comptime.extra_pass:
             self.offer_turn()
+            if Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0:
+                self.call_worker()
         if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
-            self.wait_for_sockets(0)
+            self.look_at_sockets()
 
     rt_task_poll():
         Memory.store_64(Machine.runtime_block() + ThreadBlock.poll_countdown, 10000)

@@ -86,9 +86,11 @@ extend RuntimeServices:
     wait_for_process(process=int) -> int:
         status = Runtime.rt_memory_alloc(8)
         Memory.store_64(status, 0)
+        Runtime.go_outside()
         result = Kernel.call_4(KernelCall.wait_process, process, status, 0, 0)
         while result == -4:
             result = Kernel.call_4(KernelCall.wait_process, process, status, 0, 0)
+        Runtime.come_back()
         code = Memory.load_u32(status)
         Runtime.rt_memory_free(status)
         return self.exit_code_of(code) if result >= 0 else Reason.other

@@ -149,9 +149,7 @@ extend Runtime:
         self.rt_memory_free(set)
 
 extend RuntimeServices:
-    file_open(path=string, mode=int) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
+    open_file(path=string, mode=int) -> int:
         flags = 0
         if mode == 1:
             flags = 0x241

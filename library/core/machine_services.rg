@@ -85,9 +85,7 @@ extend RuntimeServices:
     result_code(result=int) -> int:
         return 0 if result == 1 else result
 
-    file_open(path=string, mode=int) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
+    open_file(path=string, mode=int) -> int:
         return HostServices.open_file(path, 1 if mode > 0 else 0, 1 if mode == 2 else 0, 0)
 
     file_close(handle=int) -> int:

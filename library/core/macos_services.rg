@@ -111,9 +111,7 @@ extend RuntimeServices:
     result_code(result=i32) -> int:
         return int(result) if result >= 0 else self.system_reason()
 
-    file_open(path=string, mode=int) -> int:
-        if not self.is_path(path):
-            return Reason.invalid_name
+    open_file(path=string, mode=int) -> int:
         if mode == 0:
             return self.result_code(Files.open(path, 0x1000000))
         handle = self.result_code(Files.create(path, 0x1b6)) if mode == 1 else self.open_as(path, "a")
@@ -299,9 +297,11 @@ extend RuntimeServices:
         result = self.failure_reason(int(started))
         if started == 0:
             process = i32(Memory.load_i32(place))
+            Runtime.go_outside()
             ended = Files.wait_for(process, place, 0)
             while ended < 0 and Runtime.error_number() == 4:
                 ended = Files.wait_for(process, place, 0)
+            Runtime.come_back()
             result = self.exit_code_of(Memory.load_u32(place)) if ended >= 0 else Reason.other
         self.release_keyboard(held, result)
         Runtime.rt_memory_free(place)

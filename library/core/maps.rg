@@ -476,7 +476,7 @@ extend Runtime:
         Memory.store_64(last, place)
         return place
 
-    # Mostly the place is the one behind the last.
+    # Mostly the place is the one behind the last; loops begin at the first.
     place_after(map=int, last=int, number=int) -> int:
         numbers = Memory.load_i64(map + MapObject.numbers)
         if numbers == 0:
@@ -484,7 +484,9 @@ extend Runtime:
         high = Memory.load_i64(map + MapObject.bound)
         if last < high and Memory.load_i64(numbers + last * 8) == number - 1:
             return last + 1
-        low = 0
+        low = Memory.load_u32(map + MapObject.first)
+        if Memory.load_i64(numbers + low * 8) == number:
+            return low
         while low < high:
             middle = (low + high) / 2
             if Memory.load_i64(numbers + middle * 8) < number:

@@ -11,7 +11,7 @@ extend RuntimeServices:
             return result
         if not replace and self.has_entry(path) and self.has_entry(target):
             return Reason.exists
-        copy = f"{target}.{Runtime.monotonic_time()}"
+        copy = f"{self.folder_of(target)}{Runtime.monotonic_time()}.tmp"  # the target's own name may be a long one
         result = self.copy_tree(path, copy)
         if result == 0:
             result = self.rename_path(copy, target, replace)
@@ -19,3 +19,11 @@ extend RuntimeServices:
             self.delete_tree(copy)
             return result
         return self.delete_tree(path)
+
+    # With the separator at its end, or "".
+    folder_of(path=string) -> string:
+        separators = "/\\:" if comptime.is_windows else "/"
+        end = length(path)
+        while end > 0 and not (path[end - 1] in separators):
+            end -= 1
+        return path.slice(0, end)

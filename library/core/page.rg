@@ -148,7 +148,7 @@ extend Runtime:
         return true
 
 extend RuntimeServices:
-    file_open(path=string, mode=int) -> int:
+    open_file(path=string, mode=int) -> int:
         return Reason.unavailable
 
     file_close(handle=int) -> int:

@@ -10,6 +10,8 @@ Job:
     threads = 24  # that may still take it
     size = 32
 
+    patience = 20000  # microseconds
+
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
@@ -31,24 +33,54 @@ extend Runtime:
         for _ in range(threads):
             self.call_worker()
 
-    # Sees to it that a thread comes for a job, unless all processors are busy: then those that work
-    # there look into the queue when they have done.
+    # Sees to it that a thread comes for a job, unless other jobs keep all processors busy: then those that
+    # work there look into the queue when they have done.
     call_worker():
         first = self.main_block()
         count = Memory.load_i64(first + ThreadBlock.thread_count)
-        awake = 0
+        busy = 0
         idle = 0
         for i in range(count):
             thread = self.thread_at(i)
             if Memory.load_i64(thread + ThreadBlock.dozing) == Doze.awake:
-                awake += 1
+                busy += 1 if self.is_busy_with_jobs(thread) else 0
             elif idle == 0 and self.takes_jobs(thread):
                 idle = thread
-        if awake < Memory.load_i64(first + ThreadBlock.processors):
+        if busy < Memory.load_i64(first + ThreadBlock.processors) or self.is_job_late(first, busy):
             if idle != 0:
                 self.end_doze(idle)
             elif self.add_thread() == 0:
                 self.call_any_worker(count)
+
+    # For one that is awake. The running one asks because it is about to wait.
+    is_busy_with_jobs(thread=int) -> bool:
+        return thread != Machine.runtime_block() and self.is_worker(thread) and Memory.load_i64(thread + ThreadBlock.is_outside) == 0
+
+    # Not the program's own thread, and none where parallel objects live.
+    is_worker(thread=int) -> bool:
+        return thread != self.main_block() and Memory.load_i64(thread + ThreadBlock.home_count) == 0
+
+    # Jobs that seem busy may wait after all: for another job, by letting others run, or for a file that is a
+    # pipe. When nobody has taken a job for a while, it gets a thread in spite of them.
+    is_job_late(first=int, busy=int) -> bool:
+        late = Memory.load_i64(first + ThreadBlock.job_is_late)
+        now = self.monotonic_time()
+        if now < late:
+            return false
+        Memory.store_64(first + ThreadBlock.job_is_late, now + Job.patience)
+        waiting = self.count_long_file_calls()
+        return late != 0 and (self.is_worker(Machine.runtime_block()) or busy - waiting < Memory.load_i64(first + ThreadBlock.processors))
+
+    # Those that go on since the last count.
+    count_long_file_calls() -> int:
+        found = 0
+        for i in range(Memory.load_i64(self.main_block() + ThreadBlock.thread_count)):
+            place = self.thread_at(i) + ThreadBlock.file_calls
+            calls = Memory.load_u32(place)
+            if calls & 1 != 0 and calls == Memory.load_u32(place + 4):
+                found += 1
+            Memory.store_32(place + 4, calls)
+        return found
 
     call_any_worker(count=int):
         for i in range(count):
@@ -70,6 +102,7 @@ extend Runtime:
         function = Memory.load_i64(job + Job.function)
         argument = Memory.load_i64(job + Job.argument)
         threads = Memory.load_i64(job + Job.threads) - 1
+        Memory.store_64(first + ThreadBlock.job_is_late, 0)
         Memory.store_64(job + Job.threads, threads)
         if threads == 0:
             self.remove_job(first, 0, job)
@@ -205,6 +238,7 @@ extend Runtime:
         else:
             is_last = Atomic.add(home + Home.releases, 1) + 1 >= Memory.load_i64(object)
             if is_last:
+                Atomic.add(Memory.load_i64(home) + ThreadBlock.last_releases, 1)
                 Atomic.add(self.main_block() + ThreadBlock.endings, Endings.one)
             record = self.rt_memory_alloc(ParallelCall.size)
             Memory.store_64(record, 1 if is_last else 0)
@@ -237,6 +271,7 @@ extend Runtime:
                 self.rt_release(object)
                 Atomic.add(home + Home.releases, -1)
                 if Memory.load_i64(record) != 0:
+                    Atomic.add(Machine.runtime_block() + ThreadBlock.last_releases, -1)
                     self.count_ending()
                 self.rt_memory_free(record)
             record = self.next_home_call(home)
@@ -260,6 +295,10 @@ extend Runtime:
 Endings:
     one = 0x100000000
 
+    # Microseconds.
+    patience = 1000000
+    short_patience = 20000
+
 extend Runtime:
     count_ending():
         endings = self.main_block() + ThreadBlock.endings
@@ -272,10 +311,49 @@ extend Runtime:
         endings = self.main_block() + ThreadBlock.endings
         if Atomic.add(endings, 1) == 0:
             return
+        self.flush_output()
+        switches = -1
+        start = 0
         while Memory.load_u32(endings) == 1:
+            now = self.monotonic_time()
+            count = self.switches_before_endings()
+            if count != switches:
+                switches = count
+                start = now
+            elif not self.will_objects_end(now - start):
+                return
             if Memory.load_i64(Machine.runtime_block() + ThreadBlock.home_count) > 0:
                 self.rt_sleep(0.001)
             else:
+                time = self.time_record(10000)
                 way = self.rt_turn_leave()
-                self.sleep_on(endings, 1, 0)
+                self.sleep_on(endings, 1, time)
                 self.rt_turn_return(way)
+                self.drop_time(time)
+
+    # Changes as long as the tasks of threads with such objects take turns.
+    switches_before_endings() -> int:
+        sum = 0
+        for i in range(Memory.load_i64(self.main_block() + ThreadBlock.thread_count)):
+            thread = self.thread_at(i)
+            if Memory.load_i64(thread + ThreadBlock.last_releases) != 0:
+                sum += Memory.load_i64(thread + ThreadBlock.switches) + 1
+        return sum
+
+    # Does a thread still come to such objects, when no task there has waited for so many microseconds?
+    will_objects_end(microseconds=int) -> bool:
+        for i in range(Memory.load_i64(self.main_block() + ThreadBlock.thread_count)):
+            thread = self.thread_at(i)
+            if Memory.load_i64(thread + ThreadBlock.last_releases) != 0 and microseconds < self.patience_with(thread):
+                return true
+        return false
+
+    # What objects do takes as long as it takes, and a thread between two tasks comes at once. The program does
+    # not wait for another task that reads the input or runs a program, and only a second for one that computes.
+    patience_with(thread=int) -> int:
+        fiber = Memory.load_i64(thread + ThreadBlock.current_fiber)
+        is_task = fiber != 0 and Memory.load_i64(fiber + Fiber.state) == FiberState.running
+        if not is_task or Memory.load_i64(fiber + Fiber.function) == Job.serve_home:
+            return 0x7fffffffffffffff
+        is_outside = Memory.load_i64(thread + ThreadBlock.is_outside) != 0 or Memory.load_u32(thread + ThreadBlock.file_calls) & 1 != 0
+        return Endings.short_patience if is_outside else Endings.patience

@@ -57,8 +57,6 @@ extend Runtime:
 
     add_folder(folders=[string], path=null(string)):
         if file := path:
-            end = length(file)
-            while end > 0 and file[end - 1] != char("/") and file[end - 1] != char("\\"):
-                end -= 1
-            if end > 0:
-                folders.push(file.slice(0, end))
+            folder = RuntimeServices.folder_of(file)
+            if folder != "":
+                folders.push(folder)

@@ -17,10 +17,22 @@ extend RuntimeServices:
     monotonic_clock() -> int:
         return Runtime.monotonic_time()
 
+    # A pipe opens when both ends do.
+    file_open(path=string, mode=int) -> int:
+        if not self.is_path(path):
+            return Reason.invalid_name
+        Runtime.count_file_call()
+        handle = self.open_file(path, mode)
+        Runtime.count_file_call()
+        return handle
+
     file_read(handle=int, bytes=[u8], limit=0) -> int:
         if handle == 0:
             return self.read_input(bytes, limit)
-        size = self.read_bytes(handle, self.room_in_list(bytes, limit), limit)
+        room = self.room_in_list(bytes, limit)
+        Runtime.count_file_call()
+        size = self.read_bytes(handle, room, limit)
+        Runtime.count_file_call()
         self.add_to_list(bytes, max(size, 0))
         if size <= 0:
             self.give_up_room(bytes)
@@ -43,7 +55,9 @@ extend RuntimeServices:
             return size
         if handle == 2:
             Runtime.flush_output()
+        Runtime.count_file_call()
         code = self.write_file(handle, address, size)
+        Runtime.count_file_call()
         return size if code == 0 else code
 
     # Bytes that come from outside, as a text.
@@ -99,6 +113,8 @@ extend RuntimeServices:
     socket_connect(address=int, port=int) -> int:
         if port < 0 or port > 65535:
             return Reason.invalid_name
+        if not Runtime.begin_socket_call(-1):
+            return Reason.other
         socket = Runtime.new_socket()
         if socket < 0:
             return Runtime.socket_failure(socket)
@@ -106,22 +122,26 @@ extend RuntimeServices:
         if state == SocketState.must_wait and Runtime.wait_for_socket(socket, true):
             state = Runtime.connection_state(socket)
         if state == 0:
-            Runtime.share_time()
+            Runtime.count_socket_call()
             return socket
         Runtime.close_socket(socket)
         return Runtime.socket_failure(state)
 
     socket_accept(socket=int) -> int:
+        if not Runtime.begin_socket_call(socket):
+            return Reason.other
         result = Runtime.accept_connection(socket)
         while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
             result = Runtime.accept_connection(socket)
         if result < 0:
             return Runtime.socket_failure(result)
-        Runtime.share_time()
+        Runtime.count_socket_call()
         return result
 
     # Adds what has arrived, up to a MiB at a time; 0 when the peer has closed.
     socket_receive(socket=int, bytes=[u8], limit=0) -> int:
+        if not Runtime.begin_socket_call(socket):
+            return Reason.other
         result = self.receive_now(socket, bytes, limit)
         while result == SocketState.must_wait and Runtime.wait_for_socket(socket, false):
             result = self.receive_now(socket, bytes, limit)
@@ -130,7 +150,7 @@ extend RuntimeServices:
         if result == 0:
             Runtime.share_time_at_end()
         else:
-            Runtime.share_time()
+            Runtime.count_socket_call()
         return result
 
     receive_now(socket=int, bytes=[u8], limit=0) -> int:
@@ -140,19 +160,33 @@ extend RuntimeServices:
         self.give_up_room(bytes)
         return result
 
+    # A task that must end still sends what goes out at once.
     socket_send(socket=int, bytes=[u8], start=0, end=0) -> int:
-        at = clamp(start, 0, length(bytes))
-        last = clamp(end, at, length(bytes))
-        while at < last:
+        writer = 0
+        if Runtime.first_writer(socket) != 0:
+            writer = Runtime.join_writers(socket)
+            if not Runtime.wait_for_writers(writer):
+                return Reason.other
+        first = clamp(start, 0, length(bytes))
+        at = first
+        last = clamp(end, first, length(bytes))
+        state = 0
+        while at < last and state == 0:
             sent = Runtime.send_bytes(socket, Machine.list_data(bytes) + at, last - at)
-            if sent < 0 and sent != SocketState.must_wait:
-                return Runtime.socket_failure(sent)
             at += max(sent, 0)
-            if at < last and not Runtime.wait_for_socket(socket, true):
-                return Runtime.socket_failure(sent)
+            if sent < 0 and sent != SocketState.must_wait:
+                state = sent
+            elif at < last:
+                writer = writer if writer != 0 else Runtime.join_writers(socket)
+                if not Runtime.wait_for_socket(socket, true):
+                    state = SocketState.failed
             last = min(last, length(bytes))
+        if writer != 0:
+            Runtime.leave_writers(writer)
+        if state != 0:
+            return Runtime.socket_failure(state)
         Runtime.share_time()
-        return at - clamp(start, 0, length(bytes))
+        return at - first
 
     socket_close(socket=int):
         Runtime.end_waits_for(socket)
@@ -164,25 +198,32 @@ InputPiece:
 
 extend RuntimeServices:
     read_input(bytes=[u8], limit=0) -> int:
-        lock = Runtime.main_block() + ThreadBlock.input_lock
-        Runtime.lock(lock)
+        self.begin_input()
         size = min(self.waiting_input(), limit)
         self.take_input(bytes, max(size, 0))
-        Runtime.unlock(lock)
+        self.end_input()
         return size
 
     # Adds the next line with its end, and gives the number of bytes.
     input_line(bytes=[u8]) -> int:
-        lock = Runtime.main_block() + ThreadBlock.input_lock
-        Runtime.lock(lock)
+        self.begin_input()
         start = length(bytes)
         size = self.waiting_input()
         while size > 0:
             line = self.line_size(size)
             self.take_input(bytes, line)
             size = self.waiting_input() if bytes[length(bytes) - 1] != 10 else 0
-        Runtime.unlock(lock)
+        self.end_input()
         return length(bytes) - start
+
+    # One thread reads, and others wait until it has done.
+    begin_input():
+        Runtime.go_outside()
+        Runtime.lock(Runtime.main_block() + ThreadBlock.input_lock)
+
+    end_input():
+        Runtime.unlock(Runtime.main_block() + ThreadBlock.input_lock)
+        Runtime.come_back()
 
     # The program that is started next goes on where the last reader stopped: what was read too early goes
     # back. Who reads just now takes it anyway.

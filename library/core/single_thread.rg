@@ -77,6 +77,15 @@ extend Runtime:
         Memory.store_64(note + ChannelNote.served, 1)
         self.wake_waiting(Memory.load_i64(note + ChannelNote.fiber))
 
+    go_outside():
+        pass
+
+    come_back():
+        pass
+
+    count_file_call():
+        pass
+
     read_inbox() -> bool:
         return false
 

@@ -211,6 +211,8 @@ Doze:
     hopeless = 2
     at_sockets = 3
 
+    longest = 10000  # microseconds, when nobody may be able to end it
+
 extend Runtime:
     # The thread says that it dozes before it looks for work a last time; who brings work says that
     # it dozes no longer. When all threads are without hope, nothing will ever happen.
@@ -227,15 +229,24 @@ extend Runtime:
                 return
             self.end_doze(self.main_block())  # it finds the same
         if not self.has_work(block):
+            longest = self.longest_doze(block, state, microseconds)
             if state == Doze.at_sockets:
-                self.wait_for_sockets(microseconds)
+                self.wait_for_sockets(longest)
             else:
-                time = self.time_record(microseconds)
+                time = self.time_record(longest)
                 way = self.rt_turn_leave()
                 self.sleep_on(block + ThreadBlock.dozing, state, time)
                 self.rt_turn_return(way)
                 self.drop_time(time)
         self.leave_doze(block)
+
+    # A job that has no thread is looked after now and then, and so is all that others bring when there was no
+    # handle for the alarm.
+    longest_doze(thread=int, state=int, microseconds=int) -> int:
+        is_deaf = state == Doze.at_sockets and Memory.load_i64(thread + ThreadBlock.alarm) == 0
+        if not is_deaf and Memory.load_i64(self.main_block() + ThreadBlock.first_job) == 0:
+            return microseconds
+        return min(microseconds, Doze.longest) if microseconds >= 0 else Doze.longest
 
     # True when no thread has any hope left.
     begin_doze(block=int, state=int) -> bool:
@@ -288,10 +299,25 @@ extend Runtime:
     end_doze(thread=int):
         state = self.leave_doze(thread)
         if state == Doze.at_sockets:
-            self.ring_alarm(thread)
+            if Memory.load_i64(thread + ThreadBlock.alarm) != 0:
+                self.ring_alarm(thread)
         elif state != Doze.awake:
             self.wake_sleeper_on(thread + ThreadBlock.dozing)
 
     # Changes when others have run as this thread.
     guest_count() -> int:
         return Memory.load_i64(Machine.runtime_block() + ThreadBlock.guest_count)
+
+    # Around what may wait in the system for long. The processor is free meanwhile.
+    go_outside():
+        Atomic.add(Machine.runtime_block() + ThreadBlock.is_outside, 1)
+        if Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0:
+            self.call_worker()
+
+    come_back():
+        Atomic.add(Machine.runtime_block() + ThreadBlock.is_outside, -1)
+
+    # Before and behind a call that waits only when the file is a pipe or the like.
+    count_file_call():
+        calls = Machine.runtime_block() + ThreadBlock.file_calls
+        Memory.store_32(calls, Memory.load_u32(calls) + 1)

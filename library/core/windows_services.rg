@@ -90,7 +90,7 @@ extend RuntimeServices:
         handle = Files.open(self.any_path(path), u32(access), 7, 0, u32(disposition), 0x80, 0)
         return handle if handle != -1 else self.system_reason()
 
-    file_open(path=string, mode=int) -> int:
+    open_file(path=string, mode=int) -> int:
         if mode == 0:
             return self.new_handle(path, 0x80000000, 3)
         return self.new_handle(path, 0x40000000, 2) if mode == 1 else self.new_handle(path, 4, 4)
@@ -421,7 +421,9 @@ extend RuntimeServices:
         if Files.start_program(0, Runtime.program_line(parts), 0, 0, 1, 0, 0, 0, start, start + size) != 0:
             process = Runtime.load_pointer(start + size)
             Files.ignore_interrupts(0, 1)  # Ctrl-C is for the program that runs
+            Runtime.go_outside()
             Kernel.wait_for(process, 0xffffffff)
+            Runtime.come_back()
             Files.ignore_interrupts(0, 0)
             Files.exit_code(process, start)
             result = Memory.load_u32(start)

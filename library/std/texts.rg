@@ -4,6 +4,8 @@ Texts:
     # The number with that many digits behind the point, rounded to the nearest; halves go away from
     # zero, as with round(...). Without digits there is no point.
     fixed(value=float, places=int) -> string:
+        if places <= 3 and abs(value) < 4503599627370496.0:
+            return _Short.text(value, max(places, 0))
         if not (value - value == 0.0):
             return to_text(value)
         wanted = max(places, 0)
@@ -31,6 +33,30 @@ Texts:
             result += text
         return result
 
+# The parts of a float that is not negative: mantissa * 2**(exponent - 1075).
+_Parts:
+    mantissa(bits=int) -> int:
+        return bits & 0xfffffffffffff | (0x10000000000000 if bits >> 52 > 0 else 0)
+
+    exponent(bits=int) -> int:
+        return max(bits >> 52, 1)
+
+# Up to three places of a number below 2**52: a thousand times its mantissa has 63 bits.
+_Short:
+    text(value=float, places=int) -> string:
+        bits = int(abs(value).bits())
+        scaled = _Parts.mantissa(bits) * [1, 10, 100, 1000; 4][places]
+        halves = scaled >> min(1074 - _Parts.exponent(bits), 63)
+        number = halves + 1 >> 1
+        sign = "-" if value < 0.0 and number > 0 else ""
+        if places == 0:
+            return f"{sign}{number}"
+        if places == 1:
+            return f"{sign}{number / 10}.{number % 10}"
+        if places == 2:
+            return f"{sign}{number / 100}.{number / 10 % 10}{number % 10}"
+        return f"{sign}{number / 1000}.{number / 100 % 10}{number / 10 % 10}{number % 10}"
+
 # The exact digits of a number. Every float has an end: n / 2**k is n * 5**k / 10**k.
 _Decimal:
     groups = [int]  # of nine digits, the lowest first
@@ -38,13 +64,8 @@ _Decimal:
 
     set(value=float):
         bits = int(value.bits())
-        exponent = bits >> 52
-        mantissa = bits & 0xfffffffffffff
-        if exponent == 0:
-            exponent = 1
-        else:
-            mantissa += 0x10000000000000
-        exponent -= 1075
+        exponent = _Parts.exponent(bits) - 1075
+        mantissa = _Parts.mantissa(bits)
         while exponent < 0 and mantissa & 1 == 0 and mantissa != 0:
             mantissa = mantissa >> 1
             exponent += 1

@@ -226,11 +226,32 @@ Id<Declaration> findLateImplementor(StoreState& state, Id<Declaration> interface
   return late;
 }
 
+/// Whether the code of a record names another one, perhaps through further ones of its module.
+bool usesRecord(const CompilationContext& context, Id<Declaration> user, Id<Declaration> used) {
+  const Declaration& target = context.declarations[used];
+  std::vector<Id<Declaration>> reached{user};
+  for (size_t next = 0; next < reached.size(); next++) {
+    const Declaration& row = context.declarations[reached[next]];
+    bool isNamed = anyNode(context, row.node, [&](const SyntaxNode& node) {
+      if (node.kind != NodeKind::NameExpr && node.kind != NodeKind::MemberExpr) return false;
+      if (node.text == target.name) return true;
+      Id<Declaration> named = context.modules[row.module].names.valueOr(node.text, {});
+      if (named && std::ranges::find(reached, named) == reached.end()) reached.push_back(named);
+      return false;
+    });
+    if (isNamed) return true;
+  }
+  return false;
+}
+
 /// Why objects of one record may not go into fields of another.
 std::string describeOrder(const CompilationContext& context, Id<Declaration> held,
                           Id<Declaration> holder) {
   const Declaration& source = context.declarations[held];
   const Declaration& target = context.declarations[holder];
+  if (usesRecord(context, held, holder)) {
+    return joinTexts(source.name, ", which uses ", target.name);
+  }
   if (source.module == target.module) {
     return joinTexts(source.name, ", which is not declared before ", target.name);
   }
@@ -323,28 +344,26 @@ std::string adviceForOwnInterface(const CompilationContext& context, Id<Declarat
   bool isTaken = context.modules[record.module].names.contains(internText(usualName));
   std::string part = joinTexts(isTaken ? interface.view() : "", usualName);
   return joinTexts("when no ", record.name, " holds another, write 'interface ", part, '(',
-                   interface, "):' with 'pass' below it, take ", part, " as the type of '", name,
-                   "', and name it in the records that go in");
+                   interface, "):' with 'pass' below it, write ", part, " for ", interface,
+                   " in the type of '", name, "', and name it in the records that go in");
 }
 
 /// What to write when the value may not go to the record.
 std::string adviceForStore(const CompilationContext& context, const StoreCheck& check,
                            Id<Declaration> id, const BlockUse& block) {
   const Declaration& record = context.declarations[id];
-  auto holdsAny = [&](auto matches) {
-    return std::ranges::any_of(check.summary.held, [&](Id<Declaration> held) {
-      return matches(context.declarations[held].module);
-    });
-  };
-  if (holdsAny([&](Id<Module> module) { return !isSamePackage(context, module, record.module); })) {
+  auto holdsAny = [&](auto matches) { return std::ranges::any_of(check.summary.held, matches); };
+  auto moduleOf = [&](Id<Declaration> held) { return context.declarations[held].module; };
+  if (holdsAny([&](auto held) { return !isSamePackage(context, moduleOf(held), record.module); })) {
     return joinTexts(
         "a package keeps no records of its users: give the value as an argument where it is "
         "needed, or let ",
         record.name, " emit an event");
   }
-  bool isElsewhere = holdsAny([&](Id<Module> module) { return module != record.module; });
   std::string advice;
-  if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
+  if (holdsAny([&](auto held) { return held != id && usesRecord(context, held, id); })) {
+    advice = joinTexts("let ", record.name, " emit an event");
+  } else if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
     if (block.body) {
       const Local& local = context.locals[context.nodeInfo[block.node].local];
       advice = adviceForOwnInterface(context, id, local.name, local.type);
@@ -356,9 +375,9 @@ std::string adviceForStore(const CompilationContext& context, const StoreCheck& 
     }
   }
   if (advice.empty()) {
-    advice = isElsewhere
-                 ? joinTexts("declare ", record.name, " behind the value's record, in its module")
-                 : "declare the record of the value first";
+    bool isElsewhere = holdsAny([&](auto held) { return moduleOf(held) != record.module; });
+    advice = joinTexts("declare ", record.name, " at the end of the ",
+                       isElsewhere ? "module of the value's record" : "file");
   }
   return joinTexts(advice,
                    ", or keep all objects in a pool and link them by weak references, as in "

@@ -104,8 +104,9 @@ std::string adviceForTakenParameter(const CheckerState& state, Id<SyntaxNode> ca
   if (!other) return {};
   const Local& row = context.locals[other];
   bool isFixed = row.isParameter && row.parameterPosition < 0;  // one of another event
-  return joinTexts(isFixed ? "" : "rename the other one, or ", "leave the parameters out: 'on ",
-                   writtenPath(context, nodeChildA(context, call)), "():'");
+  return joinTexts(
+      isFixed ? "put this block into a function of its own, or " : "rename the other one, or ",
+      "leave the parameters out: 'on ", writtenPath(context, nodeChildA(context, call)), "():'");
 }
 
 }  // namespace

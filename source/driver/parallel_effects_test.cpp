@@ -67,13 +67,17 @@ Ways:
                    functions, "\nMain:\n    init(args=[string]):\n        list = [0]\n", calls);
 }
 
-TEST(ParallelEffects, FollowAListThroughEveryOperation) {
-  TestProgram test;
+void reportEffects(TestProgram& test, std::string_view text) {
   test.context.target = {.platform = Platform::Linux, .architecture = Architecture::X64};
-  ASSERT_TRUE(test.lowerText(programOfWays())) << test.firstError();
+  ASSERT_TRUE(test.lowerText(text)) << test.firstError();
   FlowState flow(test.program, test.context);
   computeFlowSummaries(flow);
   reportFlowEffects(flow, flow);
+}
+
+TEST(ParallelEffects, FollowAListThroughEveryOperation) {
+  TestProgram test;
+  ASSERT_NO_FATAL_FAILURE(reportEffects(test, programOfWays()));
   Set<std::string> errors;
   for (const Diagnostic& diagnostic : test.diagnostics.diagnostics) errors.add(diagnostic.message);
   for (size_t i = 0; i < std::size(ways); i++) {
@@ -97,6 +101,28 @@ TEST(ParallelEffects, FollowAListThroughEveryOperation) {
     bool handsOn = facts.takes != 0 || facts.source != OperationSource::Nowhere;
     EXPECT_TRUE(!handsOn || used.contains(BuiltinOperation(i))) << facts.text;
   }
+}
+
+TEST(ParallelEffects, AreFollowedToTheLibraryAndNoFurther) {
+  TestProgram test;
+  ASSERT_NO_FATAL_FAILURE(reportEffects(test, R"(from random import Random
+
+Dice:
+    numbers = Random(1)
+    roll(sides=int) -> int:
+        return self.numbers.below(sides)
+
+Main:
+    init(args=[string]):
+        dice = Dice()
+        parallel [dice.roll(sides) for sides in range(1, 9)]
+)"));
+  ASSERT_EQ(test.diagnostics.errorCount, 1);
+  const std::string& notes = test.diagnostics.diagnostics[{0}].notes;
+  EXPECT_TRUE(
+      notes.ends_with("/main.rg:6, which changes it\n"
+                      "note: all calls of a parallel loop share this value\n"))
+      << notes;
 }
 
 }  // namespace

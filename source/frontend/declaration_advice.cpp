@@ -27,7 +27,11 @@ std::string adviceForTypedField(const ParserState& state) {
   Text name = currentToken(state).text;
   const Token& type = tokenAhead(state, 2);
   if (type.kind != TokenKind::Name) return joinTexts("write '=' for the ':' behind '", name, '\'');
-  if (peekToken(state, 3) == TokenKind::Assign) return adviceForExtraType(type.text, "field");
+  TokenKind next = peekToken(state, 3);
+  if (next == TokenKind::Assign) return adviceForExtraType(type.text, "field");
+  if (next == TokenKind::Less || next == TokenKind::LeftBracket) {
+    return std::string(containerTypesNote);
+  }
   return joinTexts("write '", name, " = ", type.text, "' for '", name, ": ", type.text, '\'');
 }
 
@@ -37,8 +41,9 @@ std::string adviceForTypedParameter(const ParserState& state, Text name) {
   if (type.kind != TokenKind::Name) return joinTexts("write '=' for the ':' behind '", name, '\'');
   switch (peekToken(state, 2)) {
     case TokenKind::Assign: return adviceForExtraType(type.text, "parameter");
-    case TokenKind::Less: return "types stand in brackets: [int] is a list, [string: int] a map";
+    case TokenKind::Less: return std::string(containerTypesNote);
     case TokenKind::LeftBracket:
+      if (peekToken(state, 3) != TokenKind::RightBracket) return std::string(containerTypesNote);
       return joinTexts("a list is written with its type in brackets: '", name, "=[", type.text,
                        "]'");
     default: break;

@@ -648,9 +648,10 @@ Id<SyntaxNode> parseOperators(ParserState& state, int level) {
     if (!right || !addLevel(state, leftHeight)) return {};
     left = makeBinaryNode(state, kind, operation, left, right);
     if (found == comparisonLevel && operatorLevel(state) == comparisonLevel) {
-      reportParseError(state, isTypeArgument(state)
-                                  ? "types stand in brackets: [int] is a list, [string: int] a map"
-                                  : "comparisons cannot be chained; join two of them with 'and'");
+      std::string_view message = isTypeArgument(state)
+                                     ? containerTypesNote
+                                     : "comparisons cannot be chained; join two of them with 'and'";
+      reportParseError(state, std::string(message));
       return {};
     }
   }

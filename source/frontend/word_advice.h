@@ -8,6 +8,9 @@ namespace rung {
 inline constexpr std::string_view numberInTextNote =
     "text.to_int().or_default(0) reads a whole number, to_float() one with a fraction";
 
+inline constexpr std::string_view containerTypesNote =
+    "types stand in brackets: [int] is a list, [string: int] a map";
+
 /// What to write in place of a word that many languages have and this one lacks, or of a misspelt
 /// keyword: "write 'match' with 'case' lines". Empty for other words.
 std::string adviceForWord(std::string_view word);

@@ -1,5 +1,6 @@
 #include "ir/flow_reports.h"
 
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -24,10 +25,13 @@ bool makesObjectInPool(const FlowState& state, Id<IrFunction> function) {
   return row.parameterCount > 0 && typeKindOf(state.context, row.locals[0].type) == TypeKind::Pool;
 }
 
-/// Follows a modification through the calls down to where it is made.
+/// Follows a modification through the calls down to where it is made, or to the library.
 void addModificationChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction> function,
                           int bit) {
-  for (int line = 0; line < maximumHelpLines; line++) {
+  auto isLibrary = [&](Id<IrFunction> id) {
+    return isBuiltinModule(state.context, state.program.functions[id].module);
+  };
+  for (int line = 0; line < maximumHelpLines && !isLibrary(function); line++) {
     const FlowSite* site = state.modificationSites.find(std::pair{function, bit});
     if (site == nullptr) return;
     if (site->declared) {
@@ -46,7 +50,7 @@ void addModificationChain(FlowState& state, Id<Diagnostic> error, Id<IrFunction>
     if (site->calleeBit == opaqueCalleeBit) {
       return addCallLine(state, error, function, *site, ", which may do anything");
     }
-    addCallLine(state, error, function, *site);
+    addCallLine(state, error, function, *site, isLibrary(site->callee) ? ", which changes it" : "");
     function = site->callee;
     bit = site->calleeBit;
   }

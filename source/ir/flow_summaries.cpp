@@ -778,7 +778,8 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
       if (value == nullptr) return;
       mergeSummary(state, currentSummary(state).resultIdentity, identityOf(*value));
       mergeSummary(state, currentSummary(state).resultReach, value->reach);
-      return markEscaped(state, first);
+      // An array takes its elements along.
+      return mergeSummary(state, currentSummary(state).escaped, valueOrigins(state, first));
     }
     case IrNodeKind::CallValue:
       setFlag(state, &FlowSummary::emitsEvent, &state.emitSites, {.location = node.location});

@@ -8,8 +8,9 @@ namespace rung {
 
 using enum BytecodeOpcode;
 
-/// The sequences that programs were seen to run most often. Each has an opcode that the interpreter
-/// alone knows. They stand in the order of their first instructions; the first that fits is taken.
+/// The sequences that programs were seen to run most often; `tests/bench/sequences` counts them.
+/// Each has an opcode that the interpreter alone knows. They stand in the order of their first
+/// instructions; the first that fits is taken.
 constexpr Sequence fusedSequences[] = {
     {{{Move},
       {SmallConstant},

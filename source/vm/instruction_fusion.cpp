@@ -85,6 +85,9 @@ constexpr auto sequencesFrom = [] {
 }();
 
 uint64_t withSequence(uint64_t word, std::span<const uint64_t> code) {
+#ifdef COUNT_SEQUENCES
+  return word;  // only plain instructions can be counted
+#endif
   BytecodeOpcode opcode = opcodeOf(word);
   auto [begin, end] = sequencesFrom[size_t(opcode)];
   for (int i = begin; i < end; i++) {
@@ -105,6 +108,32 @@ uint64_t withShortCall(uint64_t word, uint64_t callee) {
 }
 
 }  // namespace
+
+#ifdef COUNT_SEQUENCES
+Sequence sequenceAt(const uint64_t* code, int length) {
+  using enum BytecodeOpcode;
+  Sequence sequence;
+  uint64_t instructions[maximumParts];
+  for (int i = 0; i < length; i++) {
+    uint64_t word = instructions[i] = *code;
+    BytecodeOpcode opcode = opcodeOf(word);
+    auto source = [&](Field field) {
+      return int8_t(findWriter({instructions, size_t(i)}, fieldAt(word, field)));
+    };
+    SequencePart& part = sequence.parts[i] = {opcode};
+    code += extraWordCount(word) + 1;
+    if (opcode == Constant || opcode == SmallConstant || opcode == ObjectAddress ||
+        opcode == Jump) {
+      continue;
+    }
+    part.first = source(hasNoResult(opcode) ? Field::D : Field::A);
+    bool hasImmediate = isLoad(opcode) || hasImmediateB(opcode) || opcode == Return ||
+                        (isJump(opcode) && opcode >= JumpEqualImmediate);
+    if (!hasImmediate) part.second = source(hasNoResult(opcode) ? Field::A : Field::B);
+  }
+  return sequence;
+}
+#endif
 
 void fuseInstructions(std::span<uint64_t> code) {
   uint64_t link = UINT64_MAX;

@@ -42,4 +42,9 @@ constexpr int firstSequenceOpcode = callWithFour + 1;
 /// in place.
 void fuseInstructions(std::span<uint64_t> code);
 
+#ifdef COUNT_SEQUENCES
+/// The simple instructions that begin there.
+Sequence sequenceAt(const uint64_t* code, int length);
+#endif
+
 }  // namespace rung

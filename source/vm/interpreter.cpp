@@ -3,6 +3,7 @@
 #include "lir/symbol_names.h"
 #include "support/text.h"
 #include "vm/fused_sequences.h"
+#include "vm/sequence_counts.h"
 #include "vm/simple_instructions.h"
 
 namespace rung {
@@ -98,9 +99,14 @@ int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
 
 // Every instruction ends in a jump of its own to the next one, which processors predict far better
 // than one jump that all share. That needs the addresses of labels, and macros to write it down.
+#ifdef COUNT_SEQUENCES
+#define COUNT countInstruction(position);
+#else
+#define COUNT
+#endif
 #define NEXT                     \
   {                              \
-    word = *position++;          \
+    COUNT word = *position++;    \
     goto* labels[word & 0xffff]; \
   }
 // Runs simple instructions, one or a sequence of them.

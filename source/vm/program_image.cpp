@@ -14,7 +14,8 @@ constexpr uint64_t imageVersion = 3;
 #define NAME(name) #name " "
 constexpr uint64_t instructionsHash = hashFnv1a(hashOffsetBasis, BYTECODE_OPCODES(NAME));
 #undef NAME
-static_assert(instructionsHash == 16897774555856919712u, "other instructions need another imageVersion");
+static_assert(instructionsHash == 16897774555856919712u,
+              "other instructions need another imageVersion");
 
 void writeNumbers(ByteWriter& writer, const std::vector<int64_t>& numbers) {
   writer.writeU64(numbers.size());

@@ -2,6 +2,7 @@
 
 #include "platform/broken_pipe.h"
 #include "support/text.h"
+#include "vm/sequence_counts.h"
 #include "vm/virtual_machine.h"
 #include "vm/vm_context.h"
 
@@ -34,6 +35,9 @@ int64_t runProgramImage(const ProgramImage& image, const std::vector<std::string
   platform::endOnBrokenPipe();
   int64_t result = runEntryFunction(context);
   closeHostHandles(host);
+#ifdef COUNT_SEQUENCES
+  writeSequenceCounts();
+#endif
   if (!context.error.empty()) {
     errors.push_back(joinTexts("the program was stopped: ", context.error));
     return 1;

@@ -27,7 +27,7 @@ Window:
         on button.clicked(x=int, label=string):  # error: the name 'x' is already taken # note: rename the other one, or leave the parameters out: 'on button.clicked():'
             print(label)
         on button.moved(y=int):
-            on self.other.moved(y=int):  # error: the name 'y' is already taken # note: leave the parameters out: 'on self.other.moved():'
+            on self.other.moved(y=int):  # error: the name 'y' is already taken # note: put this block into a function of its own, or leave the parameters out: 'on self.other.moved():'
                 print(x, y)
             on button.moved():
                 print(y)

@@ -19,4 +19,4 @@ Main:
     init(args=[string]):
         watcher = &Watcher()
         watcher.watch(Even())
-        watcher.watch(watcher)  # error: this value cannot get into a 'start:' block of Watcher # note: when no Watcher holds another, write 'interface Part(Filter):' with 'pass' below it, take Part as the type of 'filter', and name it in the records that go in, or keep all objects in a pool and link them by weak references, as in children = [@Node]
+        watcher.watch(watcher)  # error: this value cannot get into a 'start:' block of Watcher # note: when no Watcher holds another, write 'interface Part(Filter):' with 'pass' below it, write Part for Filter in the type of 'filter', and name it in the records that go in, or keep all objects in a pool and link them by weak references, as in children = [@Node]

@@ -41,12 +41,15 @@ Main:
         pass
     next() -> int?:  # error: '?' has no meaning here; a value that may be missing is written null(int)
         print(self.save()?)  # error: '?' has no meaning here; write 'if not result.succeeded():' and 'return failure(result.error())' below it
+    names: list[string] = []  # error: types stand in brackets: [int] is a list, [string: int] a map
     ratio: float = 0  # error: leave out ': float': the default gives the field its type; a float is written 1.0
     private float share = 0  # error: leave out 'private float': a field begins with its name, 'share'; a float is written 1.0
     public items: [int]  # error: write '=' for the ':' behind 'items'
     p(a: float = 1):  # error: leave out ': float': the default gives the parameter its type; a float is written 1.0
         pass
     q(a: string[]):  # error: a list is written with its type in brackets: 'a=[string]'
+        pass
+    average(a: list[int]):  # error: types stand in brackets: [int] is a list, [string: int] a map
         pass
     r(a: list):  # error: write '=' for the ':' behind 'a'; a list is written [int], with the type of its elements
         pass

@@ -244,6 +244,9 @@ Tools:
     keep(part=[int]) -> [int]:
         return part
 
+    keep_twice(part=[int]) -> [[int]; 2]:
+        return [part; 2]
+
     change(item=&Item, n=int):
         item.add(n)
 
@@ -314,6 +317,7 @@ Main:
         parallel [Tools.widen(part) for part in numbers.chunks(2)]  # error: Tools.widen adds elements to its part of the list or removes them: parameter 'part'
         parallel [Tools.double(part) for part in numbers.chunks(2)]
         print(parallel [Tools.keep(part) for part in numbers.groups([[0, 1]])])  # error: Tools.keep keeps its part of the list: parameter 'part'
+        print(parallel [Tools.keep_twice(part) for part in numbers.chunks(2)])  # error: Tools.keep_twice keeps its part of the list: parameter 'part'
         parallel [item.add(1) for item in items]
         parallel [Tools.change(&item, 1) for item in items]  # error: '&item' cannot be passed to Tools.change, which does more than read 'item'
         print(parallel [Tools.make(i) for i in range(3)])  # error: Tools.make emits an event in a parallel loop

@@ -12,6 +12,19 @@ interface Tag:
 interface Solid(Shape):
     weight() -> int
 
+interface Listener:
+    tell()
+
+# Nobody keeps those who use him, wherever they stand.
+House(Listener):
+    bells = [Bell()]
+
+    open():
+        self.bells[0].add(self)  # error: this value cannot go into a field of Bell # note: it may be House, which uses Bell # note: let Bell emit an event, or keep all objects in a pool and link them by weak references, as in children = [@Node]
+
+    tell():
+        pass
+
 Pebble(Solid):
     area() -> int:
         return 1
@@ -57,7 +70,7 @@ Holder(Shape, Owner):
         self.shapes.push(Early())
         self.pass_on(Early(), 3)
         self.names["a"] = Early()
-        self.shape = Holder()  # error: this value cannot go into a field of Holder # note: when no Holder holds another, write 'interface Part(Shape):' with 'pass' below it, take Part as the type of 'shape', and name it in the records that go in, or keep all objects in a pool and link them by weak references, as in children = [@Node]
+        self.shape = Holder()  # error: this value cannot go into a field of Holder # note: when no Holder holds another, write 'interface Part(Shape):' with 'pass' below it, write Part for Shape in the type of 'shape', and name it in the records that go in, or keep all objects in a pool and link them by weak references, as in children = [@Node]
         self.shapes.push(self.shapes[0])
 
     tagged(tag=Tag):
@@ -142,11 +155,17 @@ Shelf:
         self.shape = holder.shape
         holder.shape = self.shape  # error: this value cannot go into a field of Holder
 
+Bell:
+    listeners = [Listener]
+
+    add(listener=Listener):
+        self.listeners.push(listener)
+
 Main:
     init(args=[string]):
         holder = Holder()
         holder.fill()
-        holder.shape = Late()  # error: this value cannot go into a field of Holder
+        holder.shape = Late()  # error: this value cannot go into a field of Holder # note: declare Holder at the end of the file, or keep all objects in a pool and link them by weak references, as in children = [@Node]
         holder.pair = (1, Late())  # error: this value cannot go into a field of Holder
         holder.pass_on(Early(), 1)
         holder.pass_on(Late(), 1)  # error: this value cannot go into a field of Holder

@@ -1,8 +1,8 @@
 #!/usr/bin/env python3
 """foreign.py RUNG TARGET [first seed] [count]: writes functions that take and return numbers and structures. A
 program calls them in a C library, the library calls back, and a C program calls them in a library of ours.
-Each adds up what arrives and gives that back; what must come out is worked out here. What differs stays in
-the temporary folder."""
+Each adds up what arrives and gives that back; what must come out is worked out here. Further programs lend C
+structures, which it changes where they stand. What differs stays in the temporary folder."""
 
 import os
 import random
@@ -10,6 +10,8 @@ import shutil
 import subprocess
 import sys
 import tempfile
+
+from structures import StructureWriter
 
 NUMBERS = {"i8": "int8_t", "i16": "int16_t", "i32": "int32_t", "int": "int64_t", "u8": "uint8_t", "u16": "uint16_t",
            "u32": "uint32_t", "u64": "uint64_t", "float": "double", "f32": "float", "bool": "_Bool"}
@@ -254,15 +256,18 @@ class Runner:
             print(f"{self.folder}: {what}: {wrong[0]}, {len(wrong)} lines differ")
         return bool(wrong)
 
-    def check(self, writer):
+    def check_program(self, writer):
         *sources, expected = writer.program()
         self.write(sources)
         suffix = {"windows": "dll", "macos": "dylib"}.get(self.target.split("-")[0], "so")
         self.compile("-shared", "-fPIC", "-o", f"libforeign.{suffix}", "foreign.c")
         for options in [[], ["--optimize"]]:
             self.build(*options, "-o", "program.exe", "main.rg")
-            if self.differs(f"program {options}", expected):
+            if self.differs(f"{type(writer).__name__} {options}", expected):
                 return False
+        return True
+
+    def check_library(self, writer):
         if self.target.startswith("macos"):
             return True
         *sources, expected = writer.library()
@@ -279,7 +284,8 @@ def main():
     failures = 0
     for seed in range(first, first + count):
         folder = tempfile.mkdtemp(prefix=f"rung-foreign-{seed}-")
-        if Runner(rung, target, folder).check(Writer(seed)):
+        runner, writer = Runner(rung, target, folder), Writer(seed)
+        if runner.check_program(StructureWriter(seed)) and runner.check_program(writer) and runner.check_library(writer):
             shutil.rmtree(folder)
         else:
             failures += 1

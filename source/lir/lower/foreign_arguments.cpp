@@ -119,19 +119,27 @@ Id<LirNode> elementsArgument(CodegenState& state, Id<Type> element, Id<LirNode> 
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
   lirStore(module, Int64, zero, result);
   branchOn(module, lirIntCompare(module, LirCompareCode::SignedGreater, count, zero), [&] {
-    Id<LirNode> bytes = arithmetic(state, LirOpKind::Multiply, count, constInt64(state, 2 * size));
-    Id<LirNode> buffer = newBuffer(
-        state, arithmetic(state, LirOpKind::Add, bytes, constInt64(state, countSize + 8)), scope);
+    Id<LirNode> bytes = arithmetic(state, LirOpKind::Multiply, count, constInt64(state, size));
+    Id<LirNode> all =
+        arithmetic(state, LirOpKind::Add, arithmetic(state, LirOpKind::Add, bytes, bytes),
+                   constInt64(state, countSize + 8));
+    Id<LirNode> buffer = newBuffer(state, all, scope);
     lirStore(module, Int64, count, buffer);
     Id<LirNode> elements = lirAddOffset(module, buffer, countSize);
     lirStore(module, Pointer, elements, result);
-    Id<LirNode> copies = copiesOfElements(state, elements, count, size);
-    repeat(state, count, [&](Id<LirNode> index) {
-      Id<LirNode> place = elementAddress(state, elements, index, size);
-      convertElement(state, element, elementAddress(state, data, index, typeSizeOf(state, element)),
-                     place, scope);
-      lirCopy(module, elementAddress(state, copies, index, size), place, size);
-    });
+    auto copy = [&](Id<LirNode> to, Id<LirNode> from) {
+      lirIntrinsic(module, LirIntrinsicKind::CopyMemory, None, {to, from, bytes});
+    };
+    if (needsForeignLayout(state, element)) {
+      repeat(state, count, [&](Id<LirNode> index) {
+        convertElement(state, element,
+                       elementAddress(state, data, index, typeSizeOf(state, element)),
+                       elementAddress(state, elements, index, size), scope);
+      });
+    } else {
+      copy(elements, data);
+    }
+    copy(copiesOfElements(state, elements, count, size), elements);
   });
   return lirLoad(module, Pointer, result);
 }

@@ -53,13 +53,16 @@ bool leadsToObject(const CompilationContext& context, Id<Type> type) {
   });
 }
 
-/// Whether the function that a record in the type has for the purpose could change the container
-/// of the value: it gets there through an object.
+/// Whether the container of the value could change while the function runs that a record in the
+/// type has for the purpose: it gets there through an object, or outside code calls back.
 bool mayChangeContainer(CodegenState& state, Id<Type> type, Id<IrFunction> IrRecord::*purpose,
                         Set<Id<Type>>& met) {
   if (!met.add(type)) return false;
   Id<Type> record = isBoxedRecordType(state, type) ? structTypeOf(state.context, type) : type;
-  if (ownFunction(state, record, purpose)) return leadsToObject(state.context, type);
+  if (ownFunction(state, record, purpose)) {
+    return leadsToObject(state.context, type) || state.hasCallbacks ||
+           !state.program.exportedFunctions.empty();
+  }
   return anyPart(state.context, record,
                  [&](Id<Type> part) { return mayChangeContainer(state, part, purpose, met); });
 }

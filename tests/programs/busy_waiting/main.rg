@@ -1,10 +1,27 @@
-# A loop may wait until another thread has filled a channel.
+# Loops may wait until another thread has done something, also when there is one processor only. The program
+# ends although a task of a parallel object never does.
 
 Producer:
     fill(line=channel(int, 9)) -> bool:
         sleep(0.3)
         line.send(1)
         return true
+
+    # Ends when all have begun.
+    meet(count=int, begun=channel(int, 99)) -> bool:
+        begun.send(1)
+        while length(begun) < count:
+            pause
+        return true
+
+Counter:
+    run():
+        while true:
+            pass
+
+Starter:
+    begin():
+        start Counter().run()
 
 Main:
     line = channel(int, 9)
@@ -19,3 +36,13 @@ Main:
         while length(self.line) == 0:
             rounds += 1
         print("seen", length(self.line))
+        begun = channel(int, 99)
+        done = channel(bool, 99)
+        for _ in range(20):
+            start:
+                done.send(parallel Producer.meet(20, begun))
+        while length(done) < 20:
+            pause
+        print("met", length(done))
+        starter = parallel Starter()
+        starter.begin()

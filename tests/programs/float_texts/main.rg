@@ -1,6 +1,7 @@
 # Floats as texts: they read back as the same number, and no shorter text does.
 
 from random import Random
+from texts import Texts
 
 Check:
     reads_back(text=string, value=float) -> bool:
@@ -32,6 +33,10 @@ Main:
             powers.push(to_text(power))
             power *= 10.0
         print(powers)
+
+        # On both sides of 2**52, halves, and numbers that only look like halves.
+        for value in [0.0, -0.0, -0.004, 0.005, 1.005, 2.5, -0.125, 0.0625, 999.995, 5e-324, 4503599627370495.5, 4503599627370496.0]:
+            print(Texts.fixed(value, -1), Texts.fixed(value, 0), Texts.fixed(value, 1), Texts.fixed(value, 2), Texts.fixed(value, 3), Texts.fixed(value, 4))
 
         random = Random(11)
         wrong = 0

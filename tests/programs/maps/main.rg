@@ -76,6 +76,27 @@ Maps:
                 for i in range(10, 14):
                     numbers[i] = i
 
+    # Those that are first leave, now and then one in the middle, and at times all of them.
+    queue():
+        waiting = [int: int]
+        sum = 0
+        for i in range(3000):
+            waiting[i] = i
+            if i % 3 != 0:
+                for number in waiting:
+                    sum += number
+                    waiting.remove(number)
+                    break
+            waiting.remove(i - 7)
+            if i % 900 == 899:
+                waiting.clear()
+            keys = [int]
+            for number in waiting:
+                keys.push(number)
+            if keys != waiting.keys() or length(keys) != length(waiting):
+                print("wrong with", i, keys, waiting)
+        print(sum, length(waiting), waiting)
+
     counts(text=string) -> [char: int]:
         result = [char: int]
         for letter in text:
@@ -88,6 +109,7 @@ Main:
         Maps.texts()
         Maps.records()
         Maps.changing()
+        Maps.queue()
         print(Maps.counts("hello"))
         many = [string: int]
         for i in range(5000):

@@ -4,6 +4,7 @@ from files import Files
 from paths import Paths
 from environment import Environment
 from process import Process
+from texts import Texts
 from time import Clock
 
 Main:
@@ -42,7 +43,8 @@ Main:
 
     # To another volume where there is one; nobody shall see the difference.
     other_volume(directory=string):
-        other = f"/dev/shm/rung test {Clock.ticks()}" if Files.is_directory("/dev/shm") else directory + "/other"
+        name = Texts.left(f"rung test {Clock.ticks()}", 249) + "x"  # the longest names have 255 bytes
+        other = f"/dev/shm/{name}" if Files.is_directory("/dev/shm") else directory + "/other"
         tree = Paths.join(directory, "tree")
         command = "mkdir -p \"$1/a/b\" && cd \"$1\" && echo 1 >a/b/f && chmod 700 a/b/f && ln -s f a/b/l && ln -s none a/broken && chmod 733 a/b && touch -d 2001-01-01 a/b a/b/f"
         print(Process.run("sh", ["-c", command, "sh", tree]).value())

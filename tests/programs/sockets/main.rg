@@ -1,11 +1,32 @@
 # A server and its clients in one program.
 
-from sockets import Sockets
+from sockets import Connection, Listener, Sockets
 from time import Clock
 
 Work:
     heavy(n=int) -> int:
         return n * 2
+
+# Works for a millisecond after each call, until its last reference goes.
+Visitor:
+    work():
+        end = Clock.ticks() + 1000
+        while Clock.ticks() < end:
+            _now = end
+
+    read(connection=&Connection, bytes=[u8]):
+        start:
+            while true:
+                for byte in connection.read(1).value().or_default([u8]):
+                    bytes.push(byte)
+                self.work()
+
+    accept(listener=&Listener, guests=[&Connection]):
+        start:
+            while true:
+                if guest := listener.accept().value():
+                    guests.push(guest)
+                self.work()
 
 Main:
     calls = 0
@@ -58,6 +79,8 @@ Main:
             self.full_queue(port)
             self.restless(port)
             self.busy(port)
+            self.given_up(port)
+            self.long_texts(port)
 
     refused(port=int):
         message = Sockets.connect("localhost", port).error()
@@ -163,3 +186,60 @@ Main:
             stop.send(true)
             calls = ended.receive()
             print("few calls" if calls < 100000 else f"{calls} calls")
+
+    # What has come stays for others when a task ends.
+    given_up(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            clients = [&Connection]
+            for _ in range(60):
+                clients.push(Sockets.connect("127.0.0.1", port).value().or_fail("nobody listens"))
+            guests = [&Connection]
+            for _ in range(10):
+                visitor = &Visitor()
+                visitor.accept(listener, guests)
+                sleep(0.003)
+            start:
+                sleep(5.0)
+                listener.close()
+            while length(guests) < 60:
+                guests.push(listener.accept().value().or_fail("a caller was lost"))
+            listener.close()
+            numbers = [u8]
+            for i in range(100):
+                numbers.push(u8(i))
+            _ = clients[0].write(numbers)
+            clients[0].close()
+            bytes = [u8]
+            for _ in range(10):
+                visitor = &Visitor()
+                visitor.read(guests[0], bytes)
+                sleep(0.003)
+            while length(bytes) < 100:
+                byte = guests[0].read(1).value().or_default([u8])
+                bytes.push(byte.get(0).or_fail("a byte was lost"))
+            print(bytes == numbers)
+
+    # Those of several tasks do not mix, however slowly somebody reads. Who waits behind another one hears that
+    # the connection is closed.
+    long_texts(port=int):
+        if listener := Sockets.listen("127.0.0.1", port).value():
+            client = Sockets.connect("127.0.0.1", port).value().or_fail("nobody listens")
+            server = listener.accept().value().or_fail("nobody calls")
+            results = channel(bool, 5)
+            for letter in ["a", "b", "c", "d", "e"]:
+                text = letter
+                while length(text) < 6000000:
+                    text += text
+                bytes = text.bytes()
+                start:
+                    results.send(server.write(bytes).succeeded())
+            pause
+            order = ""
+            while length(results) < 3:
+                part = client.read(1000000).value().or_default([u8])
+                letter = to_text(char(part[length(part) - 1]))
+                order += letter if not order.ends_with(letter) else ""
+            server.close()
+            sent = [results.receive(), results.receive(), results.receive()]
+            _ = results.receive()  # the system may have room for all of it
+            print("abcde".starts_with(order), sent, results.receive())
