@@ -159,21 +159,21 @@ else:
         rt_library_go_out(visit=int):
             block = Machine.runtime_block()
             Memory.store_64(visit + Visit.is_awake, 1)
-            self.go_out(block, visit)
+            self.step_out(block, visit)
             LibraryHost.unlock(block + ThreadBlock.library_turn)
 
         rt_library_come_back(visit=int):
             block = Machine.runtime_block()
             LibraryHost.lock(block + ThreadBlock.library_turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
-            self.come_back(block, visit)
+            self.step_in(block, visit)
 
         # Waits until somebody has woken the thread, at most for the time of a record.
         rt_library_rest(visit=int, time=int):
             block = Machine.runtime_block()
             turn = block + ThreadBlock.library_turn
             Memory.store_64(visit + Visit.is_awake, 0)
-            self.go_out(block, visit)
+            self.step_out(block, visit)
             when comptime.is_windows:
                 Memory.store_64(visit + Visit.signal, 0)
                 milliseconds = self.milliseconds_of(time)
@@ -187,11 +187,11 @@ else:
                 LibraryHost.sleep(time, 0)
                 LibraryHost.lock(turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
-            self.come_back(block, visit)
+            self.step_in(block, visit)
 
         # The fiber stays with the thread, also when it becomes ready meanwhile: it has saved no state with which
         # others could go on.
-        go_out(block=int, visit=int):
+        step_out(block=int, visit=int):
             Memory.store_64(self.current_fiber() + Fiber.saved_segment, 0)
             Memory.store_64(visit + Visit.user, Memory.load_i64(block + ThreadBlock.library_user))
             Memory.store_64(visit + Visit.depth, Memory.load_i64(block + ThreadBlock.library_depth))
@@ -208,7 +208,7 @@ else:
             Memory.store_64(block + ThreadBlock.ended_fiber, 0)
             Memory.store_64(block + ThreadBlock.library_user, 0)
 
-        come_back(block=int, visit=int):
+        step_in(block=int, visit=int):
             Memory.store_64(block + ThreadBlock.segment, 0)
             Memory.store_64(block + ThreadBlock.segment_end, 0)
             Memory.store_64(block + ThreadBlock.library_user, Memory.load_i64(visit + Visit.user))
