@@ -67,11 +67,17 @@ enum class Intrinsic : uint8_t {
   Last = SystemCall6
 };
 
+enum class IntrinsicEffect : uint8_t {
+  None,    // changes no memory and runs no other code
+  Writes,  // does one of the two
+};
+
 struct IntrinsicRow {
   std::string_view name;
   /// One letter for each parameter, a colon, the letter of the result or none: `i` int, `f` float,
   /// `s` string, `o` any object, `b` string or list.
   std::string_view signature;
+  IntrinsicEffect effect;  // without a default: each row says it
   /// Only core modules and the built-in package `system` may declare it.
   bool reserved = false;
 };
