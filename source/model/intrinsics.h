@@ -68,8 +68,8 @@ enum class Intrinsic : uint8_t {
 };
 
 enum class IntrinsicEffect : uint8_t {
-  None,    // changes no memory and runs no other code
-  Writes,  // does one of the two
+  Writes,  // changes memory, or runs other code
+  None,    // neither
 };
 
 struct IntrinsicRow {
@@ -77,7 +77,7 @@ struct IntrinsicRow {
   /// One letter for each parameter, a colon, the letter of the result or none: `i` int, `f` float,
   /// `s` string, `o` any object, `b` string or list.
   std::string_view signature;
-  IntrinsicEffect effect;  // without a default: each row says it
+  IntrinsicEffect effect = IntrinsicEffect::Writes;
   /// Only core modules and the built-in package `system` may declare it.
   bool reserved = false;
 };
