@@ -201,8 +201,6 @@ extend Runtime:
             if Memory.load_i64(fiber + Fiber.owner) == owner:
                 self.leave_owner(fiber)
                 Memory.store_64(fiber + Fiber.exiting, 1)
-                if Memory.load_i64(fiber + Fiber.state) != FiberState.running:
-                    self.let_elements_go(fiber)
                 if Memory.load_i64(fiber + Fiber.state) == FiberState.waiting:
                     if Memory.load_i64(fiber + Fiber.waits_for) != 0:
                         self.end_sleep(fiber)

@@ -210,10 +210,3 @@ extend Runtime:
 
     fail_changed(held=int):
         self.rt_fail("elements were added or removed while this call works on them", Memory.load_i64(held + HeldElements.location))
-
-    # A task that has to end works on nothing more.
-    let_elements_go(fiber=int):
-        held = Memory.load_i64(fiber + Fiber.held_elements)
-        while held != 0:
-            Memory.store_64(held + HeldElements.container, held + HeldElements.words)
-            held = Memory.load_i64(held + HeldElements.next)

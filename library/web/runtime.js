@@ -29,11 +29,11 @@ const script_address = in_node
 
 const State = {running: 0, unwinding: 1, rewinding: 2};
 
-// Words of the program's block, and of its objects.
-const Block = {stack_limit: 600, state: 696, current_task: 1024};
-const Text = {size: 16, data: 40};
-const List = {count: 24, data: 40};
-const Callback = {function: 32};
+// Words of the program's block and of its objects, named as in the library.
+const ThreadBlock = {stack_limit: 600, unwind_state: 696, current_fiber: 1024};
+const TextObject = {size: 16, data: 40};
+const ListObject = {count: 24, data: 40};
+const Callback = {registry: 32};  // the number of the function that the program exports
 
 const stack_size = 0x10000;
 const stack_reserve = 0x2000;  // for the report of an overflow
@@ -182,7 +182,7 @@ const text_decoder = new_decoder();
 function read_text(address) {
   if (address === 0) return null;
   const text = address >>> 0;
-  return text_decoder.decode(read_bytes(word_at(text + Text.data), word_at(text + Text.size)));
+  return text_decoder.decode(read_bytes(word_at(text + TextObject.data), word_at(text + TextObject.size)));
 }
 
 // Lists are views of the memory as long as the page's function runs: copies of large ones take long. What
@@ -191,7 +191,7 @@ let has_views = false;
 
 function read_list(address, View) {
   const list = address >>> 0;
-  return read_array(word_at(list + List.data), View, word_at(list + List.count));
+  return read_array(word_at(list + ListObject.data), View, word_at(list + ListObject.count));
 }
 
 function read_array(address, View, length) {
@@ -304,7 +304,7 @@ const result_readers = {
 
 function read_callback(address, kinds, result, borrower) {
   const record = address >>> 0;
-  const run = program.functions.get(word_at(record + Callback.function));
+  const run = program.functions.get(word_at(record + Callback.registry));
   const read_result = result_readers[result];
   const makers = Array.from(kinds, maker_of);
   const callback = {record, run, makers, read_result, owner: called_function, borrower, work: begun_work};
@@ -345,14 +345,14 @@ const other_stacks = {scheduler: 0, callbacks: 0};
 
 function on_stack(low, run) {
   const top = program.stack_pointer.value;
-  const limit = word_at(block + Block.stack_limit);
+  const limit = word_at(block + ThreadBlock.stack_limit);
   program.stack_pointer.value = low + stack_size;
-  set_word(block + Block.stack_limit, low + stack_reserve);
+  set_word(block + ThreadBlock.stack_limit, low + stack_reserve);
   is_running = true;
   const result = run();
   is_running = false;
   program.stack_pointer.value = top;
-  set_word(block + Block.stack_limit, limit);
+  set_word(block + ThreadBlock.stack_limit, limit);
   return result;
 }
 
@@ -366,8 +366,8 @@ function enter(run) {
   is_running = true;
   run();
   is_running = false;
-  if (block === 0 || word_at(block + Block.state) !== State.unwinding) return false;
-  set_word(block + Block.state, State.running);
+  if (block === 0 || word_at(block + ThreadBlock.unwind_state) !== State.unwinding) return false;
+  set_word(block + ThreadBlock.unwind_state, State.running);
   while (own_messages.length > 0) take_message(own_messages.shift());
   return true;
 }
@@ -381,9 +381,9 @@ async function run_to_end(entry) {
     while (enter(schedule)) {
       await scheduler_rest;
       if (has_ended) return;
-      set_word(block + Block.state, State.rewinding);
+      set_word(block + ThreadBlock.unwind_state, State.rewinding);
     }
-    set_word(block + Block.state, State.rewinding);
+    set_word(block + ThreadBlock.unwind_state, State.rewinding);
     is_waiting = enter(entry);
   }
 }
@@ -402,13 +402,13 @@ let wake_up = () => {};
 // result.
 function waiting_import(name, call, make_result) {
   return (...values) => {
-    if (word_at(block + Block.state) === State.rewinding) {
-      set_word(block + Block.state, State.running);
+    if (word_at(block + ThreadBlock.unwind_state) === State.rewinding) {
+      set_word(block + ThreadBlock.unwind_state, State.running);
       if (scheduler_rest) {
         scheduler_rest = null;
         return 0;
       }
-      const task = word_at(block + Block.current_task);
+      const task = word_at(block + ThreadBlock.current_fiber);
       const {result} = works.get(task);
       works.delete(task);
       // Only now, since the task may have ended before.
@@ -419,7 +419,7 @@ function waiting_import(name, call, make_result) {
     const promise = call(...values);
     begun_work = null;
     if (!scheduler_rest) {
-      const task = word_at(block + Block.current_task);
+      const task = word_at(block + ThreadBlock.current_fiber);
       works.set(task, work);
       // A task that has to end goes on at once: what becomes of its work concerns nobody.
       const is_wanted = () => works.get(task) === work;
@@ -433,7 +433,7 @@ function waiting_import(name, call, make_result) {
         if (is_wanted()) fail(error, name);
       });
     }
-    set_word(block + Block.state, State.unwinding);
+    set_word(block + ThreadBlock.unwind_state, State.unwinding);
     return 0;
   };
 }
@@ -648,7 +648,8 @@ function new_worker(from_text) {
     const options = {eval: from_text, resourceLimits: {stackSizeMb: 64}};
     return new node.threads.Worker(from_text ? text : script_address, options);
   }
-  return new Worker(from_text ? URL.createObjectURL(new Blob([text], {type: "text/javascript"})) : script_address);
+  const text_address = () => URL.createObjectURL(new Blob([text], {type: "text/javascript"}));
+  return new Worker(from_text ? text_address() : script_address);
 }
 
 // The first worker takes the place of later ones that the page refuses.

@@ -14,6 +14,7 @@
 #include "model/type_queries.h"
 #include "platform/platform.h"
 #include "vm/host_functions.h"
+#include "web/page_files.h"
 
 // The built-in library and the compiler are written against each other. Here the library is loaded
 // as every program loads it, and compared with the compiler's tables.
@@ -73,6 +74,17 @@ struct LoadedLibrary {
     }
   }
 
+  /// Calls `visit` with the record, the name and the value of each constant of the core modules.
+  template <typename Visit>
+  void visitConstants(Visit visit) const {
+    visitCore([&](const Declaration& declaration) {
+      for (Id<Member> id : declaration.members) {
+        const Member& member = context.members[id];
+        if (!member.constant) continue;
+        visit(declaration.name, member.name, context.nodeInfo.constants[member.constant].value);
+      }
+    });
+  }
   /// Calls `visit` with every declaration of the core modules.
   template <typename Visit>
   void visitCore(Visit visit) const {
@@ -264,15 +276,10 @@ TEST(LibraryContract, SharesLayouts) {
   LoadedLibrary library(configurations()[0].target);
   Map<std::string, int64_t> values;
   Set<int64_t> threadWords;
-  library.visitCore([&](const Declaration& declaration) {
-    for (Id<Member> id : declaration.members) {
-      const Member& member = library.context.members[id];
-      if (!member.constant) continue;
-      int64_t value = library.context.nodeInfo.constants[member.constant].value;
-      values.add(joinTexts(declaration.name, '.', member.name), value);
-      if (declaration.name == "ThreadBlock") {
-        EXPECT_TRUE(threadWords.add(value)) << member.name.view() << " shares its word";
-      }
+  library.visitConstants([&](Text record, Text field, int64_t value) {
+    values.add(joinTexts(record, '.', field), value);
+    if (record == "ThreadBlock") {
+      EXPECT_TRUE(threadWords.add(value)) << field.view() << " shares its word";
     }
   });
   for (const SharedConstant& constant : sharedConstants) {
@@ -280,6 +287,31 @@ TEST(LibraryContract, SharesLayouts) {
     const int64_t* value = values.find(name);
     ASSERT_NE(value, nullptr) << name;
     EXPECT_EQ(*value, constant.value) << name;
+  }
+}
+
+TEST(LibraryContract, SharesLayoutsWithTheScriptOfPages) {
+  LoadedLibrary library({.platform = Platform::Web, .architecture = Architecture::Wasm32});
+  Map<std::string, int64_t> values;
+  library.visitConstants([&](Text record, Text field, int64_t value) {
+    values.add(joinTexts(record, '.', field), value);
+  });
+  std::string script = readVfsFile(library.context.vfs, runtimeScriptPath).value_or("");
+  for (std::string_view record : {"ThreadBlock", "TextObject", "ListObject", "Callback"}) {
+    // const Record = {field: value, other: value};
+    size_t start = script.find(joinTexts("const ", record, " = {"));
+    ASSERT_NE(start, std::string::npos) << record;
+    start = script.find('{', start) + 1;
+    std::string_view words =
+        std::string_view(script).substr(start, script.find('}', start) - start);
+    for (std::string_view word : splitText(words, ',')) {
+      word.remove_prefix(word.find_first_not_of(' '));
+      size_t colon = word.find(':');
+      std::string name = joinTexts(record, '.', word.substr(0, colon));
+      const int64_t* value = values.find(name);
+      ASSERT_NE(value, nullptr) << name;
+      EXPECT_EQ(joinTexts(": ", *value), word.substr(colon)) << name;
+    }
   }
 }
 

@@ -339,8 +339,7 @@ bool takesCallback(const AnalysisState& analysis, const DeclaredFunction& functi
 }
 
 /// Whether code that may run on other threads, or is none of ours, works on the elements of the
-/// lists that the node gets. Texts are copied for outside code; scripts that await something or
-/// call back have a copy of everything.
+/// lists that the node gets. Scripts that await something or call back have a copy.
 bool worksOnLists(const AnalysisState& analysis, const IrNode& node, const Effects& effects) {
   if (node.kind == IrNodeKind::Builtin) return node.builtin == BuiltinOperation::LoopRun;
   if (node.kind != IrNodeKind::CallForeign) return false;
@@ -353,17 +352,13 @@ bool worksOnLists(const AnalysisState& analysis, const IrNode& node, const Effec
 
 void holdArguments(IrCheckState& state, Id<IrNode> call, CallCare& care) {
   const AnalysisState& analysis = state.analysis;
-  const IrNode& node = analysis.program.nodes[call];
   auto isList = [&](Id<IrLocal> operand) {
-    Id<Type> type = currentLocalType(analysis, operand);
-    return analysisTypeKind(analysis, type) == TypeKind::List &&
-           (node.kind == IrNodeKind::Builtin ||
-            analysisTypeKind(analysis, componentType(analysis, type)) != TypeKind::String);
+    return analysisTypeKind(analysis, currentLocalType(analysis, operand)) == TypeKind::List;
   };
   std::span<const Id<IrLocal>> operands = irOperands(analysis.program, call);
   if (std::ranges::none_of(operands, isList)) return;
   Effects effects = summarizeNodeRange(state, {&call, 1});
-  if (!worksOnLists(analysis, node, effects)) return;
+  if (!worksOnLists(analysis, analysis.program.nodes[call], effects)) return;
   for (Id<IrLocal> operand : operands) {
     if (isList(operand) && needsHold(state, effects, currentLocalType(analysis, operand))) {
       addOnce(care.containers, operand);
