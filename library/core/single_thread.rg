@@ -98,6 +98,8 @@ extend Runtime:
     # Nobody else could bring work.
     when not comptime.is_web:
         doze(microseconds=int):
+            if self.waits_outside(microseconds):
+                return
             if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:

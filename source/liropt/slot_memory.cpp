@@ -7,7 +7,7 @@
 namespace rung {
 namespace {
 
-constexpr size_t maximumElidedCopies = 64;
+constexpr size_t maximumElidedCopies = 64;  // at a time
 constexpr int64_t maximumValueBytes = 64;
 constexpr size_t maximumKnownCopies = 32;           // in a block at a time
 constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
@@ -191,9 +191,8 @@ bool elideCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
   std::vector<SlotCopy> copies = findSlotCopies(state);
   int64_t bits = optimizer.graph.size() * int64_t(state.slots.size());
-  if (copies.empty() || copies.size() > maximumElidedCopies || bits > maximumLivenessBits) {
-    return false;
-  }
+  if (copies.empty() || bits > maximumLivenessBits) return false;
+  if (copies.size() > maximumElidedCopies) copies.resize(maximumElidedCopies);
   findStaleReads(state, copies);
 
   OriginalReader reader{state, std::vector<Id<LirNode>>(state.slots.size())};
