@@ -282,8 +282,9 @@ void recordOwnModification(FlowState& state, Id<IrNode> node, Id<IrLocal> local,
   }
 }
 
-/// C may change the struct at the address. Most functions only read there, so this is no change when
-/// each call has its own. One without texts may be shared: the block vouches for its functions.
+/// C may change the struct at the address. Most functions only read there, so this is no change
+/// when each call has its own. One without texts may be shared: the block vouches for its
+/// functions.
 void recordLoan(FlowState& state, Id<IrNode> node, Id<IrLocal> address) {
   const FlowValue* value = managedValue(state, address);
   Id<Type> type = irLocalType(state.program, state.function, address);
