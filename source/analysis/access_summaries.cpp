@@ -259,16 +259,20 @@ std::string describeOrder(const CompilationContext& context, Id<Declaration> hel
                    "' uses nothing of its module");
 }
 
+/// The interface of which a value may be any record; none when it has another type.
+Id<Declaration> interfaceOf(const CompilationContext& context, Id<SyntaxNode> value) {
+  Id<Type> type = nodeType(context, value);
+  if (type && typeKindOf(context, type) == TypeKind::Nullable) type = typeElementOf(context, type);
+  if (!type || typeKindOf(context, type) != TypeKind::Interface) return {};
+  return context.types[type].declaration;
+}
+
 /// Nothing is known of the value but its type: every record with the interface must suit.
 std::vector<std::string> findInterfaceFaults(StoreState& state, const StoreCheck& check,
                                              Id<Declaration> record) {
   const CompilationContext& context = state.context;
-  Id<Type> type = nodeType(context, check.value);
-  if (type && typeKindOf(context, type) == TypeKind::Nullable) type = typeElementOf(context, type);
-  if (!type || typeKindOf(context, type) != TypeKind::Interface) {
-    return {"it is not known what the value holds"};
-  }
-  Id<Declaration> interface = context.types[type].declaration;
+  Id<Declaration> interface = interfaceOf(context, check.value);
+  if (!interface) return {"it is not known what the value holds"};
   Id<Declaration> late = findLateImplementor(state, interface, record);
   if (!late) {
     if (state.keepsTexts) state.obligations[check.function].add({interface, record});
@@ -349,8 +353,9 @@ std::string adviceForOwnInterface(const CompilationContext& context, Id<Declarat
 }
 
 /// What to write when the value may not go to the record.
-std::string adviceForStore(const CompilationContext& context, const StoreCheck& check,
-                           Id<Declaration> id, const BlockUse& block) {
+std::string adviceForStore(StoreState& state, const StoreCheck& check, Id<Declaration> id,
+                           const BlockUse& block) {
+  const CompilationContext& context = state.context;
   const Declaration& record = context.declarations[id];
   auto holdsAny = [&](auto matches) { return std::ranges::any_of(check.summary.held, matches); };
   auto moduleOf = [&](Id<Declaration> held) { return context.declarations[held].module; };
@@ -360,8 +365,11 @@ std::string adviceForStore(const CompilationContext& context, const StoreCheck& 
         "needed, or let ",
         record.name, " emit an event");
   }
+  auto isUser = [&](auto held) { return held && held != id && usesRecord(context, held, id); };
+  Id<Declaration> interface = interfaceOf(context, check.value);
   std::string advice;
-  if (holdsAny([&](auto held) { return held != id && usesRecord(context, held, id); })) {
+  if (check.summary.isOpaque ? interface && isUser(findLateImplementor(state, interface, id))
+                             : holdsAny(isUser)) {
     advice = joinTexts("let ", record.name, " emit an event");
   } else if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
     if (block.body) {
@@ -409,7 +417,7 @@ void reportStore(StoreState& state, const StoreCheck& check, Id<Declaration> id,
   if (others > 0) {
     help(others, others == 1 ? " other record" : " other records", " could get it in the same way");
   }
-  help(adviceForStore(context, check, id, block));
+  help(adviceForStore(state, check, id, block));
   addNote(diagnostics, error,
           joinTexts(block.body ? "blocks keep" : "fields of interface types hold",
                     " only records declared before ", record.name,

@@ -119,8 +119,12 @@ std::string adviceForNames(const CheckerState& state, const Iteration& iteration
     case IterationKind::String: return "text.characters().indexed() gives the position, too";
     case IterationKind::Map: return "map.entries() gives the key and the value";
     case IterationKind::IndexedList:
-    case IterationKind::IndexedArray: return "without indexed() each pass gives the element alone";
-    case IterationKind::MapEntries: return "without entries() each pass gives the key alone";
+    case IterationKind::IndexedArray:
+      return "'for i, row in list.indexed():' takes both; without indexed() each pass gives the "
+             "element";
+    case IterationKind::MapEntries:
+      return "'for key, row in map.entries():' takes both; without entries() each pass gives the "
+             "key";
     default: return {};
   }
 }

@@ -113,26 +113,34 @@ std::string findEnumerationMembers(CheckerState& state, Text name) {
   const CompilationContext& context = state.context;
   std::string found;
   Set<Id<Declaration>> seen;
-  auto lookInto = [&](std::string_view alias, Text known, Id<Declaration> id) {
+  // `written` begins with a name of the file, `known`, and names the declaration.
+  auto lookInto = [&](const auto& lookFurther, Text known, const std::string& written,
+                      Id<Declaration> id) -> void {
+    if (!seen.add(id)) return;
     const Declaration& declaration = context.declarations[id];
-    if (!seen.add(id) ||
-        std::ranges::find(declaration.enumerationMembers, name, &EnumerationMember::name) ==
-            declaration.enumerationMembers.end()) {
+    for (Id<Declaration> nested : declaration.nested) {
+      Text nestedName = context.declarations[nested].name;
+      lookFurther(lookFurther, known, joinTexts(written, memberSeparator, nestedName), nested);
+    }
+    if (std::ranges::find(declaration.enumerationMembers, name, &EnumerationMember::name) ==
+        declaration.enumerationMembers.end()) {
       return;
     }
-    markNameUsedInFile(state, alias.empty() ? known : Text(alias));
-    found += joinTexts(found.empty() ? "" : " or ", alias, alias.empty() ? "" : memberSeparator,
-                       known, memberSeparator, name);
+    markNameUsedInFile(state, known);
+    found += joinTexts(found.empty() ? "" : " or ", written, memberSeparator, name);
   };
   for (const auto& [known, id] : context.modules[state.position.module].names) {
-    lookInto("", known, id);
+    lookInto(lookInto, known, known.string(), id);
   }
   const FileNames* file = namesOfFile(state, state.position.file);
   if (file == nullptr) return found;
-  for (const auto& [known, id] : file->importedNames) lookInto("", known, id);
+  for (const auto& [known, id] : file->importedNames) {
+    lookInto(lookInto, known, known.string(), id);
+  }
   for (const auto& [alias, module] : file->moduleAliases) {
     for (Id<Declaration> id : offeredDeclarations(context, module)) {
-      lookInto(alias, context.declarations[id].name, id);
+      Text declared = context.declarations[id].name;
+      lookInto(lookInto, alias, joinTexts(alias, memberSeparator, declared), id);
     }
   }
   return found;

@@ -119,10 +119,7 @@ Main:
 )"));
   ASSERT_EQ(test.diagnostics.errorCount, 1);
   const std::string& notes = test.diagnostics.diagnostics[{0}].notes;
-  EXPECT_TRUE(
-      notes.ends_with("/main.rg:6, which changes it\n"
-                      "note: all calls of a parallel loop share this value\n"))
-      << notes;
+  EXPECT_NE(notes.find("/main.rg:6, which changes it\nnote: "), std::string::npos) << notes;
 }
 
 }  // namespace

@@ -618,6 +618,7 @@ bool isTypeArgument(const ParserState& state) {
   if (areJoined(state, at, TokenKind::Name, TokenKind::Greater) && at - 2 > state.range.first &&
       areJoined(state, at - 2, TokenKind::Name, TokenKind::Less)) {
     switch (peekToken(state, 1)) {
+      case TokenKind::LeftParen:
       case TokenKind::RightParen:
       case TokenKind::Comma:
       case TokenKind::Colon:

@@ -203,9 +203,13 @@ void checkArguments(FlowState& state, LoopReport& report) {
                                   isElement ? std::string("an element that it gets as an argument")
                                             : parameterText(state, report, i)));
     addModificationChain(state, error, report.target, bit);
-    addNote(state.context.diagnostics, error,
-            isElement ? "call the function on the element itself: x.change()"
-                      : "all calls of a parallel loop share this value");
+    addNote(
+        state.context.diagnostics, error,
+        !isElement
+            ? "all calls of a parallel loop share this value; what they return comes back as a list"
+        : isValueRecordType(state.context, elementType(state, report.loop))
+            ? "call a function of the element itself: x.change()"
+            : "return a changed copy: the loop gives a list of the results");
   }
 }
 

@@ -61,7 +61,7 @@ void linkBlocks(ReferenceState& state) {
 void moveIntoCopy(ReferenceState& state, Id<IrNode> copy) {
   Id<IrLocal> target = nodeOf(state, copy).destination;
   Id<IrLocal> source = irOperand(state.program, copy, 0);
-  if (isParameter(state, source)) return;
+  if (isParameter(state, source) || state.localMarks[size_t(source.index)].isLent) return;
   bool isEscaped = state.localMarks[size_t(source.index)].isEscaped ||
                    state.localMarks[size_t(target.index)].isEscaped;
   Id<IrNode> release{};
@@ -100,7 +100,8 @@ void moveIntoCopy(ReferenceState& state, Id<IrNode> copy) {
 /// Constants need no count, and the last use of a value of its own hands the reference on.
 void convertCopyToMove(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
   Id<IrLocal> source = irOperand(state.program, copy, 0);
-  if (isParameter(state, source) || state.localMarks[size_t(source.index)].isEscaped) return;
+  const LocalMarks& marks = state.localMarks[size_t(source.index)];
+  if (isParameter(state, source) || marks.isEscaped || marks.isLent) return;
   Id<IrNode> definition = findSoleDefinition(state, source);
   if (definition && nodeOf(state, definition).kind == IrNodeKind::Constant) {
     nodeOf(state, copy).kind = IrNodeKind::Copy;
@@ -374,11 +375,16 @@ void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> 
 void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
   if (state.program.functions[function].blocks.empty()) return;
   auto [copies, loans] = openFunction(state, flow, function);
-  for (Id<IrNode> copy : copies) moveIntoCopy(state, copy);
+  Search search{state, flow};
+  // Before references are handed on: a loop that keeps the best of its elements then makes one when
+  // it finds a better one, and not for each element.
+  for (Id<IrNode> copy : copies) elideRetain(search, copy);
+  for (Id<IrNode> copy : copies) {
+    if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) moveIntoCopy(state, copy);
+  }
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) convertCopyToMove(state, flow, copy);
   }
-  Search search{state, flow};
   for (int round = 0, hasChanged = true; hasChanged && round < maximumRounds; round++) {
     hasChanged = false;
     for (Id<IrNode> copy : copies) {

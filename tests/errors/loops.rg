@@ -23,7 +23,7 @@ Main:
             print(a)
         for a, b in args:  # error: each pass gives 1 value, for which there are 2 names
             print(a, b)
-        for a in args.indexed():  # error: each pass gives 2 values, for which there is 1 name
+        for a in args.indexed():  # error: each pass gives 2 values, for which there is 1 name # note: 'for i, row in list.indexed():' takes both; without indexed() each pass gives the element
             print(a)
         for a, b in [(1, 2)]:
             print(a, b)

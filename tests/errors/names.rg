@@ -7,6 +7,8 @@ enum Empty:
 
 foreign C("libc.so.6"):
     abs(value=i32) -> i32
+    enum Status:
+        failed = 5
 
 Point:
     x = 1
@@ -24,6 +26,7 @@ Main:
         print(inner)  # error: undeclared name 'inner'
         print(missing)  # error: undeclared name 'missing'
         print(green)  # error: undeclared name 'green' # note: write Color.green
+        print(failed)  # error: undeclared name 'failed' # note: write C.Status.failed
         print(length)  # error: 'length' is a built-in function, not a value
         print(Color)  # error: 'Color' is an enumeration; write a member: Color.red
         print(Point)  # error: 'Point' is a type, not a value

@@ -14,6 +14,7 @@ interface Solid(Shape):
 
 interface Listener:
     tell()
+    next() -> Listener
 
 # Nobody keeps those who use him, wherever they stand.
 House(Listener):
@@ -22,8 +23,14 @@ House(Listener):
     open():
         self.bells[0].add(self)  # error: this value cannot go into a field of Bell # note: it may be House, which uses Bell # note: let Bell emit an event, or keep all objects in a pool and link them by weak references, as in children = [@Node]
 
+    pass_on(listener=Listener):
+        self.bells[0].add(listener.next())  # error: this value cannot go into a field of Bell # note: it may be any Listener, also House, which uses Bell # note: let Bell emit an event, or keep all objects in a pool and link them by weak references, as in children = [@Node]
+
     tell():
         pass
+
+    next() -> Listener:
+        return self
 
 Pebble(Solid):
     area() -> int:

@@ -3,6 +3,13 @@
 Item:
     public name = "item"
 
+Name:
+    public text = ""
+    public parts = [string]
+    init(text=string):
+        self.text = text
+        self.parts = [text + "+"]
+
 Loops:
     texts = ["a", "b", "c"]
     levels = ["low": 1, "high": 9]
@@ -79,7 +86,24 @@ Loops:
                     fail("too small")
         print(held)
 
+    # What it keeps outlives the list, also when the first one stays.
+    longest(names=[Name]) -> Name:
+        best = names[0]
+        for name in names:
+            if length(name.text) > length(best.text):
+                best = name
+        return best
+
+    longest_names():
+        for first in ["a", "abcdef"]:
+            names = [Name(f"{first}."), Name("b"), Name("bcd")]
+            best = self.longest(names)
+            names.clear()
+            others = [Name(f"{first}!"), Name(f"{first}?")]
+            print(best.text, best.parts, length(others))
+
     run():
+        self.longest_names()
         self.endless(0)
         print(self.search(0), self.search(5), self.search(9))
         print(self.all_sources())
