@@ -315,6 +315,13 @@ ThreadBlock:
     library_user = 2192
     library_depth = 2200
     library_lock = 2208  # 64 bytes, which the system uses
+    library_turn = 856   # as well
+    library_entrance = 760
+    library_visits = 768
+    spare_guests = 776
+    rest_function = 784
+
+    exit_value = 792  # the number of the value that ends with the process, and 1; Windows
     own_address = 2432
     thread_place = 2440
     foreign_threads = 2448

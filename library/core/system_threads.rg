@@ -8,3 +8,5 @@ extend Runtime:
 
     enter_thread(block=int):
         self.set_stack_bounds(block, 0)
+        when comptime.is_windows:
+            self.watch_exit_of_thread()

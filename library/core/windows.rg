@@ -81,7 +81,13 @@ extend Runtime:
 
     # The system tells the thread that ends the process about the end of its own values.
     rt_watch_exit(function=int):
-        Kernel.set_local(Kernel.new_local(function), 1)
+        Memory.store_64(Machine.runtime_block() + ThreadBlock.exit_value, int(Kernel.new_local(function)) + 1)
+        self.watch_exit_of_thread()
+
+    watch_exit_of_thread():
+        number = Memory.load_i64(self.main_block() + ThreadBlock.exit_value)
+        if number != 0:
+            Kernel.set_local(u32(number - 1), 1)
 
     allocate_pages(size=int) -> int:
         return Kernel.allocate(0, size, 0x3000, 4)

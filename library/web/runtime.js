@@ -107,15 +107,23 @@ const page_output = {
     this.end_line();
     if (this.place && !this.place.textContent.endsWith("\n")) this.place.append("\n");
     this.write(bytes);
-    if (this.place.getClientRects().length === 0) {
-      this.open_place(document.documentElement);
-      this.write(bytes);
-    }
-    this.place.style.cssText = "display: block; position: relative; z-index: 2147483647; " +
-      "background: Canvas; color: CanvasText";
-    this.place.scrollIntoView({block: "end"});
+    this.place.scrollIntoView({block: "end", behavior: "instant"});
+    if (is_seen(this.place)) return;
+    this.open_place(document.documentElement);
+    this.write(bytes);
+    this.place.style.cssText = "display: block; position: fixed; inset: auto 0 0 0; margin: 0; " +
+      "z-index: 2147483647; background: Canvas; color: CanvasText";
+    this.place.popover = "manual";
+    this.place.showPopover?.();
   },
 };
+
+// Whether the last line of the place is in sight and nothing stands before it.
+function is_seen(place) {
+  const {left, bottom} = place.getBoundingClientRect();
+  const is_visible = place.checkVisibility?.({checkOpacity: true}) ?? true;
+  return is_visible && document.elementFromPoint(left + 1, bottom - 1) === place;
+}
 
 const console_output = {
   decoder: new_decoder(),
@@ -204,21 +212,23 @@ function end_views() {
   has_views = false;
 }
 
-// While a function calls back, the program may change its lists and move them. So it has copies, and what
-// it has changed in them comes into the lists in the end.
-const copies = [];
+// While a function calls back, the program may change its lists and move them. So the function has copies, here
+// by the addresses of the lists; each side finds what the other one has done whenever its turn comes.
+let copies = null;
 
 function read_copy(address, read) {
-  const copy = read(address).slice();
-  copies.push({address, read, copy, before: copy.slice()});
-  return copy;
+  copies ??= new Map();
+  if (!copies.has(address)) copies.set(address, {read, copy: read(address).slice()});
+  return copies.get(address).copy;
 }
 
-function write_back({address, read, copy, before}) {
+function write_back({read, copy}, address) {
   const list = read(address);
-  copy.forEach((value, i) => {
-    if (!Object.is(value, before[i])) list[i] = value;
-  });
+  list.set(copy.subarray(0, list.length));
+}
+
+function read_again({read, copy}, address) {
+  copy.set(read(address).subarray(0, copy.length));
 }
 
 function make_text(value) {
@@ -327,7 +337,10 @@ function call_program(callback, values) {
     return on_other_stack(() => {
       const words = makers.map((make, i) => make(values[i]));
       called_record = record;
-      return read_result(run(...words));
+      copies?.forEach(write_back);
+      const result = read_result(run(...words));
+      copies?.forEach(read_again);
+      return result;
     });
   } catch (error) {
     // Where the program itself has made the page call, it ends when the page's function has come back.
@@ -457,11 +470,13 @@ const next_turn = in_node ? setImmediate : (() => {
 function import_until_end(name, call, make_result) {
   return (...values) => {
     const outer_function = called_function;
-    const outer_copies = copies.length;
+    const outer_copies = copies;
     called_function = name;
+    copies = null;
     const result = make_result(call(...values));
     called_function = outer_function;
-    while (copies.length > outer_copies) write_back(copies.pop());
+    copies?.forEach(write_back);
+    copies = outer_copies;
     if (has_views && outer_function === "") end_views();
     if (has_ended) throw new ProgramEnd();
     return result;
@@ -607,10 +622,12 @@ function start_worker(number) {
   return state;
 }
 
-// A worker runs the very script of the page. The server may be gone by now, or have a later build: then the
-// worker gets the text of the script.
+// A worker runs the very script of the page. The server may be gone by now, give no answer, or have a later
+// build: then the worker gets the text of the script.
 function load_worker(state, from_text) {
+  let patience;
   const replace = (error) => {
+    clearTimeout(patience);
     if (has_ended) return;
     state.worker?.terminate();
     if (from_text) {
@@ -629,11 +646,14 @@ function load_worker(state, from_text) {
     state.worker.on("error", take_error);
   } else {
     state.worker.onerror = take_error;
+    // The first one begins with the page.
+    if (!from_text && state.number > 1) patience = setTimeout(replace, 3000);
   }
   listen(state.worker, (message) => {
     if (message.begins === undefined) {
       hear_worker(state, message);
     } else if (message.begins === String($script)) {
+      clearTimeout(patience);
       state.tell_begun(true);
       state.worker.postMessage({module: compiled_module, number: state.number, count: worker_count});
     } else {

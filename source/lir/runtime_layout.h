@@ -145,6 +145,11 @@ struct CallbackFrameLayout {
   static constexpr int64_t guestSize = 304;
 };
 
+/// What a thread leaves behind while it is in outside code, in a library.
+struct LibraryVisitLayout {
+  static constexpr int64_t size = 80;
+};
+
 constexpr int64_t callbackSlotCount = 32;
 constexpr int64_t callbackRegistrySize = 8 * callbackSlotCount;
 
@@ -166,6 +171,7 @@ struct RuntimeBlockLayout {
   static constexpr int64_t saveAreaTop = 704;
   static constexpr int64_t saveAreaLimit = 712;
   static constexpr int64_t pollCountdown = 752;
+  static constexpr int64_t restFunction = 784;  // of a library that shares its turn
   static constexpr int64_t mainBlock = 848;  // in the blocks of further threads
   static constexpr int64_t transferHook1 = 944;
   static constexpr int64_t transferHook2 = 952;

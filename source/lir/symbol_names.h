@@ -89,6 +89,8 @@ constexpr std::string_view callbackRegistryPrefix = "rt_callbacks.";
 constexpr std::string_view callbackSlotsPrefix = "rt_callback_slots.";
 constexpr std::string_view callbackPrefix = "rt_callback.";
 constexpr std::string_view callbackInnerPrefix = "rt_callback_inner.";
+constexpr std::string_view outsideCallPrefix = "rt_outside.";  // then a number
+constexpr std::string_view outsideRestName = "rt_outside_rest";
 
 // Structs on their way to C and back, with texts of bytes and of 16-bit units.
 constexpr std::string_view lendPrefix = "rt_lend.";

@@ -3,6 +3,7 @@
 # shows: stopped after three frames
 # shows: drawn during a call true
 # shows: drawn during a loop true
+# shows: drawn during the loop of a click true
 # shows: exit code 0
 
 foreign Page("host", module="let frames = 0; const count = () => { frames++; requestAnimationFrame(count); }; count()"):
@@ -23,6 +24,15 @@ Work:
             x = x * 6364136223846793005 + 1
         return x
 
+Spinner(Page.Clicked):
+    public before = 0
+    public spun = false
+
+    call():
+        self.before = Page.frames()
+        steps = [300000000; 1]
+        self.spun = length(parallel [Work.spin(n) for n in steps]) == 1
+
 Main:
     work = Work()
 
@@ -42,3 +52,8 @@ Main:
             once = [steps]
             _ = parallel [self.work.spin(n) for n in once]
         print("drawn during a loop", Page.frames() - before > 2)
+        spinner = &Spinner()
+        _spins = Page.on_click(spinner)
+        while not spinner.spun:
+            pause
+        print("drawn during the loop of a click", Page.frames() - spinner.before > 2)

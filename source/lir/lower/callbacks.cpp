@@ -4,6 +4,7 @@
 #include "lir/lower/foreign_entries.h"
 #include "lir/lower/helper_functions.h"
 #include "lir/lower/interface_values.h"
+#include "lir/lower/library_turns.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/type_layout.h"
@@ -269,6 +270,10 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
     endHelperFunction(state);
     return trampoline;
   }
+  if (sharesTurn(state)) enterLibrary(state, LibraryVisitor::CalledBack);
+  auto leave = [&] {
+    if (sharesTurn(state)) leaveLibrary(state, LibraryVisitor::CalledBack);
+  };
   Id<LirNode> closure = findClosure(state, function);
   ForeignResult result = prepareResult(state, entry, parameters);
   branchOn(module, isNotNull(state, closure), [&] {
@@ -281,8 +286,10 @@ Id<LirFunction> callbackTrampoline(CodegenState& state, Id<IrCallback> callback,
     Id<LirNode> value = callClosure(state, function, closure, received, result.buffer);
     releaseTexts(state, function, received);
     callRuntimeFunction(state, RuntimeFunction::Release, {closure});
+    leave();
     returnResult(state, entry, result, value);
   });
+  leave();
   LirValueType resultType = resultTypeOf(state, function);
   if (result.buffer) clearResult(state, function, result.buffer);
   returnResult(state, entry, result,

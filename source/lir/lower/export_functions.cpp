@@ -6,6 +6,7 @@
 #include "lir/lower/foreign_entries.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/helper_functions.h"
+#include "lir/lower/library_turns.h"
 #include "lir/lower/runtime_calls.h"
 #include "lir/lower/value_access.h"
 #include "lir/lower/value_types.h"
@@ -17,11 +18,15 @@ namespace {
 
 using enum LirValueType;
 
+LibraryVisitor visitorOf(const CodegenState& state) {
+  return sharesTurn(state) ? LibraryVisitor::Exported : LibraryVisitor::OnlyExported;
+}
+
 /// For functions that foreign code calls: runs the initialiser when the library is entered for the
 /// first time.
 void emitInitializerGuard(CodegenState& state) {
   LowIrModule& module = state.module;
-  Id<LirNode> isFirst = callRuntimeFunction(state, RuntimeFunction::LibraryEnter, {});
+  Id<LirNode> isFirst = enterLibrary(state, visitorOf(state));
   Id<LirBlock> initialise = lirNewBlock(module);
   Id<LirBlock> next = lirNewBlock(module);
   Id<LirNode> condition =
@@ -29,6 +34,7 @@ void emitInitializerGuard(CodegenState& state) {
   lirCondBranch(module, condition, initialise, next);
   module.currentBlock = initialise;
   if (module.stackChecks) storeGrowthRoutines(state);
+  if (sharesTurn(state)) storeRestFunction(state);
   lirCallFunction(module, state.initializerFunction, {});
   lirBranch(module, next);
   module.currentBlock = next;
@@ -55,7 +61,7 @@ void exportPointerFunction(CodegenState& state, Text name, RuntimeFunction funct
   Id<LirNode> pointer = lirParam(module, 0, Pointer);
   emitInitializerGuard(state);
   callRuntimeFunction(state, function, {pointer});
-  callRuntimeFunction(state, RuntimeFunction::LibraryLeave, {});
+  leaveLibrary(state, visitorOf(state));
   endHelperFunction(state);
 }
 
@@ -89,7 +95,7 @@ void generateExportFunction(CodegenState& state, Text name, Id<IrFunction> id) {
       typeKindOf(state.context, function.resultType) == TypeKind::String) {
     value = copyTextForCaller(state, value);
   }
-  callRuntimeFunction(state, RuntimeFunction::LibraryLeave, {});
+  leaveLibrary(state, visitorOf(state));
   returnResult(state, entry, result, value);
   endHelperFunction(state);
 }
@@ -98,8 +104,6 @@ void generateExportFunction(CodegenState& state, Text name, Id<IrFunction> id) {
 
 void generateExportWrappers(CodegenState& state) {
   const IrProgram& program = state.program;
-  // Runs before the thread may use anything of the library.
-  lirExemptFromStackCheck(state.module, findRuntimeFunction(state, RuntimeFunction::LibraryEnter));
   bool returnsText = false;
   auto addBoundaryType = [&](Id<Type> type) {
     std::vector<Id<Type>>& types = state.boundaryTypes;

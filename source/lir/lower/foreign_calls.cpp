@@ -7,6 +7,7 @@
 #include "lir/lower/foreign_layout.h"
 #include "lir/lower/foreign_signatures.h"
 #include "lir/lower/library_loading.h"
+#include "lir/lower/library_turns.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/number_conversions.h"
 #include "lir/lower/reference_counts.h"
@@ -304,40 +305,38 @@ void nameStaticLibraries(CodegenState& state) {
   }
 }
 
-Id<LirNode> emitCall(ForeignCall& call, LirValueType resultType, LirValues arguments,
-                     LirCallConvention convention) {
+/// Finds the function that the call is for.
+void findCallee(ForeignCall& call, OutsideCall& outside) {
   CodegenState& state = call.state;
   LowIrModule& module = state.module;
-  SourceLocation location = call.node.location;
   if (call.function.tableSlot >= 0) {
     bool hasHiddenResult = call.signature.resultClass != LirResultClass::Registers;
-    Id<LirNode> callee = loadTableFunction(call, arguments[hasHiddenResult ? 1 : 0]);
-    return lirCallIndirect(module, callee, resultType, arguments, location);
+    outside.address = loadTableFunction(call, outside.arguments[hasHiddenResult ? 1 : 0]);
+    return;
   }
-  std::string name = decoratedName(state, call.function.externalName, arguments, convention);
+  std::string name =
+      decoratedName(state, call.function.externalName, outside.arguments, outside.convention);
   if (isPlatformLibrary(state, call.function.library) && !hasNamesake(call)) {
     bool isMarked = call.library.library.view().starts_with(libraryMarker);
     if (!isMarked && !call.calledByLibrary) state.linkedLibraryUsed = true;
-    Id<LirSymbol> symbol =
+    outside.symbol =
         lirDeclareExternal(module, importedLibraryName(call), call.function.externalName);
     if (!isMarked && state.context.target.platform == Platform::Linux) {
-      return lirCallIndirect(module, loadLinkedFunction(call, symbol), resultType, arguments,
-                             location);
+      outside.address = loadLinkedFunction(call, outside.symbol);
+    } else if (targetAbi(state) == TargetAbi::X86Windows) {
+      lirSetLinkName(module, outside.symbol, Text(joinTexts(importPrefix, name)));
     }
-    if (targetAbi(state) == TargetAbi::X86Windows) {
-      lirSetLinkName(module, symbol, Text(joinTexts(importPrefix, name)));
-    }
-    return lirCallSymbol(module, symbol, resultType, arguments, location);
-  }
-  if (call.library.libraryClass == ForeignLibraryClass::StaticFile) {
+  } else if (call.library.libraryClass == ForeignLibraryClass::StaticFile) {
     state.linkedLibraryUsed = true;
     nameStaticLibraries(state);
     Text symbolName(joinTexts(cNamePrefix, name));
-    Id<LirSymbol> symbol = lirFindSymbol(module, symbolName);
-    if (!symbol) symbol = lirAddSymbol(module, symbolName, LirSymbolKind::Library, -1);
-    return lirCallSymbol(module, symbol, resultType, arguments, location);
+    outside.symbol = lirFindSymbol(module, symbolName);
+    if (!outside.symbol) {
+      outside.symbol = lirAddSymbol(module, symbolName, LirSymbolKind::Library, -1);
+    }
+  } else {
+    outside.address = loadImportedFunction(call);
   }
-  return lirCallIndirect(module, loadImportedFunction(call), resultType, arguments, location);
 }
 
 // --- Results ---
@@ -502,33 +501,30 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
   addArguments(call);
   call.signature.inMemory = placeArguments(call);
 
-  std::vector<Id<LirNode>> arguments;
+  OutsideCall outside{.result = plainResultType(call),
+                      .signature = call.signature,
+                      .location = node.location};
+  if (!call.signature.pieceTypes.empty()) outside.resultBuffer = call.resultBuffer;
   for (const LoweredArgument& argument : call.arguments) {
     for (Id<LirNode> value : argument.values) {
       // The core library writes `int` for what C calls `long`.
       bool isLong = call.calledByLibrary && module.nodes[value].type == Int64;
-      arguments.push_back(isLong ? truncateWord(call, value) : value);
+      outside.arguments.push_back(isLong ? truncateWord(call, value) : value);
     }
   }
 
   bool isSystemConvention =
       state.context.target.platform == Platform::Windows &&
       (isPlatformLibrary(state, call.function.library) || call.function.systemConvention);
-  LirCallConvention convention =
-      isSystemConvention ? LirCallConvention::PlatformCalleePops : LirCallConvention::Platform;
+  if (isSystemConvention) outside.convention = LirCallConvention::PlatformCalleePops;
+  findCallee(call, outside);
   // Meanwhile callbacks from other threads may run as this one.
   bool leavesTurn = module.usesThreads && state.hasCallbacks && !call.calledByLibrary;
   Id<LirNode> turn;
   if (leavesTurn) turn = callRuntimeFunction(state, RuntimeFunction::TurnLeave, {});
-  Id<LirNode> value = emitCall(call, plainResultType(call), arguments, convention);
-  lirSetCallConvention(module, value, convention);
-  if (isSignatureNeeded(call.signature)) {
-    lirSetCallSignature(module, value, module.signatures.add(call.signature));
-  }
-  if (!call.signature.pieceTypes.empty()) {
-    arguments.push_back(call.resultBuffer);
-    lirSetOperands(module, value, arguments);
-  }
+  Id<LirNode> value = sharesTurn(state) && !call.calledByLibrary
+                          ? emitOutsideCallWithoutTurn(state, outside)
+                          : emitOutsideCall(state, outside);
   if (leavesTurn) callRuntimeFunction(state, RuntimeFunction::TurnReturn, {turn});
   finishCall(call, value);
 }

@@ -201,7 +201,6 @@ constexpr int64_t staysOnPage = 1;
 bool canTravel(const CodegenState& state, const TaskLoop& loop) {
   switch (ParallelSource(loop.source)) {
     case ParallelSource::None:
-    case ParallelSource::Array:
     case ParallelSource::Pool: return false;
     // The elements of a group stand anywhere in the list.
     case ParallelSource::Groups:
@@ -209,6 +208,7 @@ bool canTravel(const CodegenState& state, const TaskLoop& loop) {
       break;
     case ParallelSource::Range:
     case ParallelSource::List:
+    case ParallelSource::Array:
     case ParallelSource::Chunks: break;
   }
   return std::ranges::all_of(loop.captureTypes, [&](Id<Type> type) {

@@ -55,6 +55,7 @@ int main(void) {
   for (int i = 0; i < 4; i++) threads[i] = start();
   for (int i = 0; i < 4; i++) wrong += (int64_t)(intptr_t)finish(threads[i]);
   printf("%lld wrong, %lld counted\n", (long long)wrong, (long long)tasks_count(counter, "word"));
+  printf("%lld filled\n", (long long)tasks_fill(counter, 10000));
   tasks_Counter_release(counter);
   tasks_leave();
 }
