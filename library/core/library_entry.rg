@@ -39,7 +39,8 @@ Visit:
     ended_fiber = 56
     is_awake = 64  # 0 while the thread waits until it can go on
     signal = 72
-    size = 80
+    until = 80  # when it looks after sleepers and sockets at the latest; 0 for sockets
+    size = 88
 
 # There are no libraries for other systems.
 when comptime.virtual_machine or not comptime.is_windows and not comptime.is_linux:
@@ -131,8 +132,7 @@ else:
             depth = Memory.load_i64(block + ThreadBlock.library_depth) - 1
             Memory.store_64(block + ThreadBlock.library_depth, depth)
             if depth == 0:
-                if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
-                    self.wake_visits(block)
+                self.hand_over_work(block)
                 entrance = Memory.load_i64(block + ThreadBlock.library_entrance)
                 Memory.store_64(block + ThreadBlock.lowest_fiber, 0)
                 Memory.store_64(block + ThreadBlock.library_user, 0)
@@ -148,6 +148,7 @@ else:
         rt_library_go_out(visit=int):
             block = Machine.runtime_block()
             Memory.store_64(visit + Visit.is_awake, 1)
+            self.hand_over_work(block)
             self.step_out(block, visit)
             LibraryHost.unlock(block + ThreadBlock.library_turn)
 
@@ -162,6 +163,9 @@ else:
             block = Machine.runtime_block()
             turn = block + ThreadBlock.library_turn
             Memory.store_64(visit + Visit.is_awake, 0)
+            Memory.store_64(visit + Visit.until, self.next_look(block))
+            if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
+                self.wake_visits(block)
             self.step_out(block, visit)
             when comptime.is_windows:
                 Memory.store_64(visit + Visit.signal, 0)
@@ -185,8 +189,6 @@ else:
             Memory.store_64(visit + Visit.lowest_fiber, Memory.load_i64(block + ThreadBlock.lowest_fiber))
             Memory.store_64(visit + Visit.system_stack_top, Memory.load_i64(block + ThreadBlock.system_stack_top))
             Memory.store_64(visit + Visit.ended_fiber, Memory.load_i64(block + ThreadBlock.ended_fiber))
-            if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
-                self.wake_visits(block)
             Memory.store_64(visit, Memory.load_i64(block + ThreadBlock.library_visits))
             Memory.store_64(block + ThreadBlock.library_visits, visit)
             Memory.store_64(block + ThreadBlock.lowest_fiber, 0)
@@ -206,6 +208,30 @@ else:
                 place = Memory.load_i64(place)
             Memory.store_64(place, Memory.load_i64(visit))
             self.rt_elements_check()
+
+        # For a thread that does not wait here any more: others go on with what is ready, and one of them looks
+        # after sleepers and sockets.
+        hand_over_work(block=int):
+            if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
+                self.wake_visits(block)
+            if Memory.load_i64(block + ThreadBlock.sleeper_count) != 0 or Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
+                look = self.next_look(block)
+                other = 0
+                visit = Memory.load_i64(block + ThreadBlock.library_visits)
+                while visit != 0:
+                    if Memory.load_i64(visit + Visit.is_awake) == 0:
+                        if Memory.load_i64(visit + Visit.until) <= look:
+                            return
+                        other = visit
+                    visit = Memory.load_i64(visit)
+                if other != 0:
+                    self.wake_visit(other)
+
+        next_look(block=int) -> int:
+            if Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
+                return 0
+            first = self.first_sleeper(block)
+            return Memory.load_i64(first) if first != 0 else 0x7fffffffffffffff
 
         # Some fiber is ready that does not run here: each thread that waits for its own one goes on, and one of
         # the others when there is a task that any thread can run.

@@ -147,7 +147,7 @@ struct CallbackFrameLayout {
 
 /// What a thread leaves behind while it is in outside code, in a library.
 struct LibraryVisitLayout {
-  static constexpr int64_t size = 80;
+  static constexpr int64_t size = 88;
 };
 
 constexpr int64_t callbackSlotCount = 32;
