@@ -599,6 +599,7 @@ const answer_hook = 952;
 let own_number = 0;  // of this thread; the page has 0
 let worker_count = -1;
 let compiled_module = null;
+let imports = null;  // of the module
 const workers = new Map();  // by their numbers, those that run
 const own_messages = [];    // from this thread to itself
 
@@ -714,6 +715,14 @@ const host_workers = {
     return find(({jobs}) => jobs === 0) || find(({sent, taken}) => sent === taken);
   },
 
+  // What stands below the program's own stack is free.
+  send_memory(thread) {
+    const stack = program.stack_pointer.value;
+    const start = stack < program.heap_start.value ? stack : 0;
+    const bytes = read_bytes(start, heap.end - start).slice();
+    send_to_worker({thread, bytes, place: {start, stack, page_block: block}});
+  },
+
   send(thread, hook, address, length) {
     const message = {thread, hook, bytes: read_bytes(address, length).slice()};
     if (thread === own_number) {
@@ -736,7 +745,7 @@ async function try_workers() {
 function send_to_worker(message) {
   const state = workers.get(message.thread) ?? start_worker(message.thread);
   state.sent++;
-  if (message.hook === job_hook) state.jobs++;
+  if (Math.abs(message.hook) === job_hook) state.jobs++;
   if (state.early_messages) {
     state.early_messages.push(message);
   } else {
@@ -788,6 +797,48 @@ function take_message({hook, bytes}) {
   }
 }
 
+// A loop whose variables cannot travel runs in a copy of the page's memory, beside the worker's own program.
+const copy = {program: null, memory: null, block: 0, heap_end: 0};
+
+function take_memory(bytes, {start, stack, page_block}) {
+  copy.program ??= new WebAssembly.Instance(compiled_module, {host: imports}).exports;
+  copy.memory = copy.program.memory;
+  const end = start + bytes.length;
+  const missing = end - copy.memory.buffer.byteLength;
+  if (missing > 0) copy.memory.grow(Math.ceil(missing / 0x10000));
+  const all = new Uint8Array(copy.memory.buffer);
+  all.set(bytes, start);
+  all.fill(0, end, Math.max(end, copy.heap_end));
+  copy.program.stack_pointer.value = stack;
+  copy.block = page_block;
+  copy.heap_end = end;
+}
+
+function change_program() {
+  const other = {...copy};
+  Object.assign(copy, {program, memory, block, heap_end: heap.end});
+  ({program, memory, block, heap_end: heap.end} = other);
+}
+
+function take_in_copy({hook, bytes}) {
+  change_program();
+  is_running = true;  // on the stack where the page has called the loop
+  take_message({hook: -hook, bytes});
+  is_running = false;
+  change_program();
+}
+
+function take_from_page(message) {
+  if (message.place) {
+    take_memory(message.bytes, message.place);
+  } else if (message.hook < 0) {
+    take_in_copy(message);
+  } else {
+    take_message(message);
+  }
+  taken_messages++;
+}
+
 // What a worker needs to begin comes first, then what is sent to the program.
 let taken_messages = 0;
 
@@ -795,10 +846,7 @@ function first_message() {
   tell_page({begins: String($script)});
   return new Promise((resolve) => {
     let take = (first) => {
-      take = (message) => {
-        take_message(message);
-        taken_messages++;
-      };
+      take = take_from_page;
       resolve(first);
     };
     listen(in_node ? node.threads.parentPort : self, (message) => take(message));
@@ -909,7 +957,7 @@ async function run_program(file, waiting) {
       compiled_module = await WebAssembly.compile(await load_module(file));
     }
     const module = compiled_module;
-    const imports = {};
+    imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
       const [title, script, kind] = functions[name] ??
         ["", () => { throw new Error("workers cannot call the page"); }, ""];

@@ -35,10 +35,11 @@ Spinner(Page.Clicked):
 
 Main:
     work = Work()
+    clicks = registration
 
     init(args=[string]):
         stop = &Stop()
-        _clicks = Page.on_click(stop)
+        self.clicks = Page.on_click(stop)
         while not stop.wanted:
             pause
         print("stopped after three frames")
