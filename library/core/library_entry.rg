@@ -13,18 +13,6 @@ when comptime.is_windows:
         unlock(place=word) = "ReleaseSRWLockExclusive"
         rest(signal=word, lock=word, milliseconds=u32, flags=u32) -> i32 = "SleepConditionVariableSRW"
         wake(signal=word) = "WakeConditionVariable"
-elif comptime.is_macos:
-    foreign LibraryHost("/usr/lib/libSystem.B.dylib"):
-        this_thread() -> word = "pthread_self"
-        lock(place=word) = "os_unfair_lock_lock"
-        unlock(place=word) = "os_unfair_lock_unlock"
-        sleep(time=word, rest=word) -> i32 = "nanosleep"
-elif comptime.is_android:
-    foreign LibraryHost("libc.so"):
-        this_thread() -> word = "pthread_self"
-        lock(place=word) = "pthread_mutex_lock"
-        unlock(place=word) = "pthread_mutex_unlock"
-        sleep(time=word, rest=word) -> i32 = "nanosleep"
 elif comptime.is_linux and not comptime.virtual_machine:
     foreign LibraryHost("?libc.so.6"):
         this_thread() -> word = "pthread_self"
@@ -54,7 +42,8 @@ Visit:
     until = 80  # when it looks after sleepers and sockets at the latest; 0 for sockets
     size = 88
 
-when comptime.is_web or comptime.virtual_machine:
+# There are no libraries for other systems.
+when comptime.virtual_machine or not comptime.is_windows and not comptime.is_linux:
     extend Runtime:
         rt_library_enter(visitor=int) -> bool:
             if self.current_fiber() != 0:
@@ -183,13 +172,9 @@ else:
                 Memory.store_64(visit + Visit.signal, 0)
                 milliseconds = self.milliseconds_of(time)
                 LibraryHost.rest(visit + Visit.signal, turn, u32(milliseconds & 0xffffffff), 0)
-            elif comptime.is_linux:
-                LibraryHost.unlock(turn)
-                Kernel.call_4(KernelCall.futex, visit + Visit.is_awake, 128, 0, time)
-                LibraryHost.lock(turn)
             else:
                 LibraryHost.unlock(turn)
-                LibraryHost.sleep(time, 0)
+                Kernel.call_4(KernelCall.futex, visit + Visit.is_awake, 128, 0, time)
                 LibraryHost.lock(turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
             self.step_in(block, visit)
@@ -272,7 +257,7 @@ else:
             Memory.store_64(visit + Visit.is_awake, 1)
             when comptime.is_windows:
                 LibraryHost.wake(visit + Visit.signal)
-            elif comptime.is_linux:
+            else:
                 Kernel.call_3(KernelCall.futex, visit + Visit.is_awake, 129, 1)
 
         # While callbacks may come, who waits is in outside code. False when nobody else could come.
@@ -291,9 +276,8 @@ else:
             self.drop_time(time)
             return true
 
-        # Nobody tells about sockets, and on some systems not about fibers either.
+        # Nobody tells about sockets.
         time_to_rest(block=int, microseconds=int) -> int:
-            is_told = comptime.is_windows or comptime.is_linux
-            if is_told and Memory.load_i64(block + ThreadBlock.socket_waiters) == 0:
+            if Memory.load_i64(block + ThreadBlock.socket_waiters) == 0:
                 return microseconds
             return min(microseconds, 1000) if microseconds >= 0 else 1000
