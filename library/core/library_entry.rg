@@ -157,6 +157,7 @@ else:
             LibraryHost.lock(block + ThreadBlock.library_turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
             self.step_in(block, visit)
+            self.rt_elements_check()
 
         # Waits until somebody has woken the thread, at most for the time of a record.
         rt_library_rest(visit=int, time=int):
@@ -207,7 +208,6 @@ else:
             while Memory.load_i64(place) != visit:
                 place = Memory.load_i64(place)
             Memory.store_64(place, Memory.load_i64(visit))
-            self.rt_elements_check()
 
         # For a thread that does not wait here any more: others go on with what is ready, and one of them looks
         # after sleepers and sockets.
