@@ -190,7 +190,9 @@ static int spawn(pid_t* process, const char* path, void* actions, struct spawn_s
     size_t count = 0;
     const char* loader = getenv("MACHO_START");
     snprintf(start, sizeof start, "%s", loader ? loader : "/proc/self/exe");
-    for (char* word = strtok(start, " "); word; word = strtok(NULL, " ")) command[count++] = word;
+    for (char *rest, *word = strtok_r(start, " ", &rest); word; word = strtok_r(NULL, " ", &rest)) {
+      command[count++] = word;
+    }
     command[count++] = (char*)path;
     for (size_t i = 1; words[i] && count < 1023; i++) command[count++] = words[i];
     command[count] = NULL;

@@ -81,7 +81,7 @@ extend Runtime:
         return true
 
     same_numbers(kind=int, left=int, right=int, size=int) -> bool:
-        if kind == RowKind.bytes:
+        if kind == RowKind.plain:
             return self.same_bytes(left, right, size)
         i = 0
         if kind == RowKind.floats:

@@ -173,7 +173,7 @@ KeyKind:
 # How values that lie one behind the other are compared without calls.
 RowKind:
     other = 0  # not at all
-    bytes = 1
+    plain = 1  # as bytes
     floats = 2
     short_floats = 3
 

@@ -210,3 +210,14 @@ extend Runtime:
 
     fail_changed(held=int):
         self.rt_fail("elements were added or removed while this call works on them", Memory.load_i64(held + HeldElements.location))
+
+    # When the fiber is in outside code, that may be at work on the list and would go on in the old buffer, on
+    # another thread and at this very moment.
+    refuse_change(fiber=int, list=int):
+        if Memory.load_i64(fiber + Fiber.state) != FiberState.running:
+            return
+        held = Memory.load_i64(fiber + Fiber.held_elements)
+        while held != 0:
+            if Memory.load_i64(held + HeldElements.container) == list + ListObject.count:
+                self.fail_changed(held)
+            held = Memory.load_i64(held + HeldElements.next)

@@ -13,18 +13,6 @@ when comptime.is_windows:
         unlock(place=word) = "ReleaseSRWLockExclusive"
         rest(signal=word, lock=word, milliseconds=u32, flags=u32) -> i32 = "SleepConditionVariableSRW"
         wake(signal=word) = "WakeConditionVariable"
-elif comptime.is_macos:
-    foreign LibraryHost("/usr/lib/libSystem.B.dylib"):
-        this_thread() -> word = "pthread_self"
-        lock(place=word) = "os_unfair_lock_lock"
-        unlock(place=word) = "os_unfair_lock_unlock"
-        sleep(time=word, rest=word) -> i32 = "nanosleep"
-elif comptime.is_android:
-    foreign LibraryHost("libc.so"):
-        this_thread() -> word = "pthread_self"
-        lock(place=word) = "pthread_mutex_lock"
-        unlock(place=word) = "pthread_mutex_unlock"
-        sleep(time=word, rest=word) -> i32 = "nanosleep"
 elif comptime.is_linux and not comptime.virtual_machine:
     foreign LibraryHost("?libc.so.6"):
         this_thread() -> word = "pthread_self"
@@ -51,9 +39,11 @@ Visit:
     ended_fiber = 56
     is_awake = 64  # 0 while the thread waits until it can go on
     signal = 72
-    size = 80
+    until = 80  # when it looks after sleepers and sockets at the latest; 0 for sockets
+    size = 88
 
-when comptime.is_web or comptime.virtual_machine:
+# There are no libraries for other systems.
+when comptime.virtual_machine or not comptime.is_windows and not comptime.is_linux:
     extend Runtime:
         rt_library_enter(visitor=int) -> bool:
             if self.current_fiber() != 0:
@@ -142,8 +132,7 @@ else:
             depth = Memory.load_i64(block + ThreadBlock.library_depth) - 1
             Memory.store_64(block + ThreadBlock.library_depth, depth)
             if depth == 0:
-                if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
-                    self.wake_visits(block)
+                self.hand_over_work(block)
                 entrance = Memory.load_i64(block + ThreadBlock.library_entrance)
                 Memory.store_64(block + ThreadBlock.lowest_fiber, 0)
                 Memory.store_64(block + ThreadBlock.library_user, 0)
@@ -159,6 +148,7 @@ else:
         rt_library_go_out(visit=int):
             block = Machine.runtime_block()
             Memory.store_64(visit + Visit.is_awake, 1)
+            self.hand_over_work(block)
             self.step_out(block, visit)
             LibraryHost.unlock(block + ThreadBlock.library_turn)
 
@@ -167,24 +157,24 @@ else:
             LibraryHost.lock(block + ThreadBlock.library_turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
             self.step_in(block, visit)
+            self.rt_elements_check()
 
         # Waits until somebody has woken the thread, at most for the time of a record.
         rt_library_rest(visit=int, time=int):
             block = Machine.runtime_block()
             turn = block + ThreadBlock.library_turn
             Memory.store_64(visit + Visit.is_awake, 0)
+            Memory.store_64(visit + Visit.until, self.next_look(block))
+            if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
+                self.wake_visits(block)
             self.step_out(block, visit)
             when comptime.is_windows:
                 Memory.store_64(visit + Visit.signal, 0)
                 milliseconds = self.milliseconds_of(time)
                 LibraryHost.rest(visit + Visit.signal, turn, u32(milliseconds & 0xffffffff), 0)
-            elif comptime.is_linux:
-                LibraryHost.unlock(turn)
-                Kernel.call_4(KernelCall.futex, visit + Visit.is_awake, 128, 0, time)
-                LibraryHost.lock(turn)
             else:
                 LibraryHost.unlock(turn)
-                LibraryHost.sleep(time, 0)
+                Kernel.call_4(KernelCall.futex, visit + Visit.is_awake, 128, 0, time)
                 LibraryHost.lock(turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
             self.step_in(block, visit)
@@ -200,8 +190,6 @@ else:
             Memory.store_64(visit + Visit.lowest_fiber, Memory.load_i64(block + ThreadBlock.lowest_fiber))
             Memory.store_64(visit + Visit.system_stack_top, Memory.load_i64(block + ThreadBlock.system_stack_top))
             Memory.store_64(visit + Visit.ended_fiber, Memory.load_i64(block + ThreadBlock.ended_fiber))
-            if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
-                self.wake_visits(block)
             Memory.store_64(visit, Memory.load_i64(block + ThreadBlock.library_visits))
             Memory.store_64(block + ThreadBlock.library_visits, visit)
             Memory.store_64(block + ThreadBlock.lowest_fiber, 0)
@@ -220,7 +208,30 @@ else:
             while Memory.load_i64(place) != visit:
                 place = Memory.load_i64(place)
             Memory.store_64(place, Memory.load_i64(visit))
-            self.rt_elements_check()
+
+        # For a thread that does not wait here any more: others go on with what is ready, and one of them looks
+        # after sleepers and sockets.
+        hand_over_work(block=int):
+            if Memory.load_i64(block + ThreadBlock.ready_first) != 0:
+                self.wake_visits(block)
+            if Memory.load_i64(block + ThreadBlock.sleeper_count) != 0 or Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
+                look = self.next_look(block)
+                other = 0
+                visit = Memory.load_i64(block + ThreadBlock.library_visits)
+                while visit != 0:
+                    if Memory.load_i64(visit + Visit.is_awake) == 0:
+                        if Memory.load_i64(visit + Visit.until) <= look:
+                            return
+                        other = visit
+                    visit = Memory.load_i64(visit)
+                if other != 0:
+                    self.wake_visit(other)
+
+        next_look(block=int) -> int:
+            if Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
+                return 0
+            first = self.first_sleeper(block)
+            return Memory.load_i64(first) if first != 0 else 0x7fffffffffffffff
 
         # Some fiber is ready that does not run here: each thread that waits for its own one goes on, and one of
         # the others when there is a task that any thread can run.
@@ -246,7 +257,7 @@ else:
             Memory.store_64(visit + Visit.is_awake, 1)
             when comptime.is_windows:
                 LibraryHost.wake(visit + Visit.signal)
-            elif comptime.is_linux:
+            else:
                 Kernel.call_3(KernelCall.futex, visit + Visit.is_awake, 129, 1)
 
         # While callbacks may come, who waits is in outside code. False when nobody else could come.
@@ -265,9 +276,8 @@ else:
             self.drop_time(time)
             return true
 
-        # Nobody tells about sockets, and on some systems not about fibers either.
+        # Nobody tells about sockets.
         time_to_rest(block=int, microseconds=int) -> int:
-            is_told = comptime.is_windows or comptime.is_linux
-            if is_told and Memory.load_i64(block + ThreadBlock.socket_waiters) == 0:
+            if Memory.load_i64(block + ThreadBlock.socket_waiters) == 0:
                 return microseconds
             return min(microseconds, 1000) if microseconds >= 0 else 1000

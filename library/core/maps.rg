@@ -78,19 +78,19 @@ extend Runtime:
     # The entry of the key, or 0.
     find_entry(map=int, key=int, hash=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
-        kind = Memory.load_u8(description + TypeDescription.key_kind)
-        if kind == KeyKind.text:
+        if Memory.load_u8(description + TypeDescription.key_kind) == KeyKind.text:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
-        if kind != KeyKind.other and self.entry_size(map) == 24:
-            return self.find_word_entry(map, Memory.load_i64(key), hash)
         return self.find_compared_entry(map, key, hash)
 
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
+        description = Memory.load_i64(map + MapObject.key)
+        if Memory.load_u8(description + TypeDescription.key_kind) != KeyKind.other and self.entry_size(map) == 24:
+            return self.find_word_entry(map, Memory.load_i64(key), hash)
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
-        equals = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.equals)
+        equals = Memory.load_i64(description + TypeDescription.equals)
         mask = Memory.load_u32(map + MapObject.mask)
         entries = Memory.load_i64(map + MapObject.entries)
         at = hash & mask

@@ -43,8 +43,13 @@ extend Runtime:
     guest_count() -> int:
         return 0
 
+    # A library lets callbacks in from other threads.
     keep_for_outside(list=int):
-        pass
+        when not comptime.is_web and not comptime.virtual_machine:
+            visit = Memory.load_i64(Machine.runtime_block() + ThreadBlock.library_visits)
+            while visit != 0:
+                self.refuse_change(Memory.load_i64(visit + Visit.current_fiber), list)
+                visit = Memory.load_i64(visit)
 
     rt_thread_main(block=int):
         Machine.trap()

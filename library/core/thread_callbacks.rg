@@ -139,26 +139,18 @@ extend Runtime:
         if has_work:
             self.end_doze(thread)
 
-    # Before the buffer of a list moves or ends: outside code that works on it would go on in the old one, on
-    # another thread and at this very moment.
+    # Before the buffer of a list moves or ends; see `refuse_change`.
     keep_for_outside(list=int):
         thread = Machine.runtime_block()
         if Memory.load_i64(thread + ThreadBlock.stand_in) == 0:
             return
         guest = self.current_guest()
-        if guest != 0 and Memory.load_i64(Memory.load_i64(guest + Guest.fiber_before) + Fiber.state) == FiberState.running:
+        if guest != 0:
             self.refuse_change(Memory.load_i64(guest + Guest.fiber_before), list)
         outside = Memory.load_i64(thread + ThreadBlock.guests_outside)
         while outside != 0:
             self.refuse_change(outside, list)
             outside = Memory.load_i64(outside + Fiber.next)
-
-    refuse_change(fiber=int, list=int):
-        held = Memory.load_i64(fiber + Fiber.held_elements)
-        while held != 0:
-            if Memory.load_i64(held + HeldElements.container) == list + ListObject.count:
-                self.fail_changed(held)
-            held = Memory.load_i64(held + HeldElements.next)
 
     # The running fiber when it is a guest, else 0. Guests do not take part in the tasks of the thread:
     # each waits by itself, until a word is no longer 0.

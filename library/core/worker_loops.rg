@@ -13,13 +13,18 @@ SharedLoop:
     fiber = 48
     helpers = 56  # a bit for each worker that takes part
     awake = 64    # 1 when the caller has something to do
-    size = 72
+    in_copy = 72  # 1 when the variables cannot travel: each worker gets a copy of the page's memory
+    size = 80
 
     # Nanoseconds below which one worker does all that is left.
     worth_sharing = 800000
 
+    # Where a memory ends whose copy takes no time to speak of, and the largest one that is copied.
+    small_memory = 0x200000
+    largest_memory = 0x1000000
+
 # What the function that moves the variables of a loop is asked to do. In its place stands 0 when the caller
-# must not wait, and 1 when the variables cannot travel.
+# must not wait, and 1 when the loop has to stay here.
 Transfer:
     stays_here = 1
 
@@ -30,6 +35,7 @@ Transfer:
     free_variables = 4
     write_elements = 5
     read_elements = 6
+    needs_memory = 7
 
 extend Runtime:
     transfer_loop(function=int, frame=int, stream=int, step=int, first=int, end=int) -> int:
@@ -40,14 +46,28 @@ extend Runtime:
         return Machine.call_function_3(function, frame, stream, request)
 
     rt_loop_run(worker=int, frame=int, count=int, transfer=int):
-        if transfer > Transfer.stays_here and count > 0 and self.has_helpers():
+        if transfer > Transfer.stays_here and count > 0 and self.has_helpers() and self.is_worth_sending(worker, frame, count, transfer):
             self.share_passes(worker, frame, count, transfer)
         else:
+            start = self.monotonic_time() if transfer > Transfer.stays_here and count > 0 else 0
             for i in range(count):
                 Machine.call_function_2(worker, frame, i)
                 if transfer != 0 and self.monotonic_time() > Memory.load_i64(Machine.runtime_block() + ThreadBlock.page_turn_end):
                     self.let_page_go_on()
+            if start != 0:
+                Memory.store_64(self.time_of(worker), (self.monotonic_time() - start) * 1000 / count + 1)
         self.rt_memory_free(frame)
+
+    needs_copy(frame=int, transfer=int) -> bool:
+        return self.transfer_loop(transfer, frame, 0, Transfer.needs_memory, 0, 0) != 0
+
+    # To copy a larger memory takes 4 nanoseconds for a byte or less: a loop that took less stays here.
+    is_worth_sending(worker=int, frame=int, count=int, transfer=int) -> bool:
+        end = Page.grow_memory(0)
+        if end <= SharedLoop.small_memory or not self.needs_copy(frame, transfer):
+            return true
+        time = Memory.load_i64(self.time_of(worker))
+        return end <= SharedLoop.largest_memory and (time == 0 or time * count > end * 4)
 
     # Between passes that nobody else can do. The other tasks of the program stand still here, too.
     let_page_go_on():
@@ -69,21 +89,24 @@ extend Runtime:
         Memory.store_64(loop + SharedLoop.unfinished, count)
         Memory.store_64(loop + SharedLoop.transfer, transfer)
         Memory.store_64(loop + SharedLoop.fiber, self.current_fiber())
+        Memory.store_64(loop + SharedLoop.in_copy, 1 if self.needs_copy(frame, transfer) else 0)
         Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, loop)
         while Memory.load_i64(loop + SharedLoop.unfinished) > 0:
-            self.call_helpers(loop)
-            Memory.store_64(loop + SharedLoop.awake, 0)
+            Memory.store_64(loop + SharedLoop.awake, 1 if self.call_helpers(loop) else 0)
             self.rt_fiber_suspend()
         Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, 0)
         for thread in range(64):
-            if Memory.load_i64(loop + SharedLoop.helpers) >> thread & 1 == 1:
+            if Memory.load_i64(loop + SharedLoop.in_copy) == 0 and Memory.load_i64(loop + SharedLoop.helpers) >> thread & 1 == 1:
                 self.notify(thread, MessageKind.end_loop, loop, 0)
         self.rt_memory_free(loop)
 
     # All free workers come, but for a loop that seems short only one: its first answer tells whether the
     # others are needed. Nobody could free a worker meanwhile, so without a free one another one begins.
-    call_helpers(loop=int):
+    # Of those that get a copy of the memory only one comes at a time, and the page may have its turn before the
+    # next one. The result tells whether there may be one.
+    call_helpers(loop=int) -> bool:
         known = Memory.load_i64(loop + SharedLoop.helpers)
+        in_copy = Memory.load_i64(loop + SharedLoop.in_copy) == 1
         is_short = self.seems_short(loop)
         added = [int]
         number = Workers.free_worker(0)
@@ -92,13 +115,14 @@ extend Runtime:
         while number != 0 and length(added) < self.passes_left(loop):
             if known >> number & 1 == 0:
                 added.push(number)
-            number = 0 if is_short else Workers.free_worker(number)
+            number = 0 if is_short or (in_copy and length(added) > 0) else Workers.free_worker(number)
         for thread in added:
             self.send_variables(loop, thread)
         # Each worker has two pieces, so that it need not wait for the next one.
         for _ in range(1 if is_short else 2):
             for thread in added:
                 self.send_passes(loop, thread)
+        return in_copy and not is_short and length(added) > 0
 
     passes_left(loop=int) -> int:
         return Memory.load_i64(loop + SharedLoop.count) - Memory.load_i64(loop + SharedLoop.next)
@@ -121,6 +145,10 @@ extend Runtime:
         transfer = Memory.load_i64(loop + SharedLoop.transfer)
         count = Memory.load_i64(loop + SharedLoop.count)
         Memory.store_64(loop + SharedLoop.helpers, Memory.load_i64(loop + SharedLoop.helpers) | 1 << thread)
+        if Memory.load_i64(loop + SharedLoop.in_copy) == 1:
+            self.flush_output()
+            Workers.send_memory(thread)
+            return
         writer = self.begin_message(MessageKind.begin_loop, loop, thread)
         self.set_in_message(writer, Message.function, Memory.load_i64(loop))
         self.set_in_message(writer, Message.transfer, transfer)
@@ -136,11 +164,12 @@ extend Runtime:
         is_rest = first > 0 and self.seems_short(loop)
         end = first + (left if is_rest else max(left / (2 * Workers.worker_count()), 1))
         Memory.store_64(loop + SharedLoop.next, end)
-        writer = self.begin_message(MessageKind.passes, loop, thread)
+        in_copy = Memory.load_i64(loop + SharedLoop.in_copy) == 1
+        writer = self.begin_message(MessageKind.copied_passes if in_copy else MessageKind.passes, loop, thread)
         self.set_in_message(writer, Message.first, first)
         self.set_in_message(writer, Message.end, end)
         self.transfer_loop(Memory.load_i64(loop + SharedLoop.transfer), Memory.load_i64(loop + SharedLoop.frame), writer, Transfer.write_elements, first, end)
-        self.send_message(writer, thread, Hook.job)
+        self.send_message(writer, thread, -Hook.job if in_copy else Hook.job)
 
     take_pass_results(message=int):
         loop = Memory.load_i64(message + Message.ticket)
@@ -206,11 +235,21 @@ extend Runtime:
         loop = Memory.load_i64(self.find_shared_loop(message))
         transfer = Memory.load_i64(loop + Message.transfer)
         frame = Memory.load_i64(loop + Message.place)
-        worker = Memory.load_i64(loop + Message.function)
-        sender = Memory.load_i64(message + Message.sender)
         first = Memory.load_i64(message + Message.first)
         end = Memory.load_i64(message + Message.end)
         self.transfer_loop(transfer, frame, message + Message.reader, Transfer.read_elements, first, end)
+        self.answer_passes(message, Memory.load_i64(loop + Message.function), frame, transfer)
+
+    # In a copy of the page's memory the record of the loop stands where it does there.
+    run_copied_passes(message=int):
+        loop = Memory.load_i64(message + Message.ticket)
+        self.answer_passes(message, Memory.load_i64(loop), Memory.load_i64(loop + SharedLoop.frame), Memory.load_i64(loop + SharedLoop.transfer))
+        self.flush_output()
+
+    answer_passes(message=int, worker=int, frame=int, transfer=int):
+        sender = Memory.load_i64(message + Message.sender)
+        first = Memory.load_i64(message + Message.first)
+        end = Memory.load_i64(message + Message.end)
         start = self.monotonic_time()
         for i in range(first, end):
             Machine.call_function_2(worker, frame, i)

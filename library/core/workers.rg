@@ -8,6 +8,7 @@ foreign Workers("host", object="$host.workers"):
     thread() -> int
     worker_count() -> int
     free_worker(after=int) -> int
+    send_memory(thread=int)
     send(thread=int, hook=int, address=int, length=int)
 
 # The head of a message; its values stand behind it.
@@ -31,6 +32,7 @@ MessageKind:
     send = 3
     receive = 4
     look = 5
+    copied_passes = 13
 
     # Notices.
     begin_loop = 6
@@ -41,7 +43,8 @@ MessageKind:
     put_back = 11
     end_cell = 12
 
-# The words of the block with the functions that take messages.
+# The words of the block with the functions that take messages. A negative one stands for that of the page's
+# block, in the copy of its memory that a worker has.
 Hook:
     job = 944
     answer = 952
@@ -85,6 +88,8 @@ extend Runtime:
                 self.take_call(message)
             case MessageKind.passes:
                 self.queue_passes(message)
+            case MessageKind.copied_passes:
+                self.run_copied_passes(message)
             case _:
                 self.start_channel_job(message)
 

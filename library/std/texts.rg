@@ -45,17 +45,17 @@ _Parts:
 _Short:
     text(value=float, places=int) -> string:
         bits = int(abs(value).bits())
-        scaled = _Parts.mantissa(bits) * [1, 10, 100, 1000; 4][places]
-        halves = scaled >> min(1074 - _Parts.exponent(bits), 63)
+        unit = [1, 10, 100, 1000; 4][places]
+        halves = _Parts.mantissa(bits) * unit >> min(1074 - _Parts.exponent(bits), 63)
         number = halves + 1 >> 1
         sign = "-" if value < 0.0 and number > 0 else ""
         if places == 0:
             return f"{sign}{number}"
-        if places == 1:
-            return f"{sign}{number / 10}.{number % 10}"
-        if places == 2:
-            return f"{sign}{number / 100}.{number / 10 % 10}{number % 10}"
-        return f"{sign}{number / 1000}.{number / 100 % 10}{number / 10 % 10}{number % 10}"
+        rest = number % unit
+        zeros = ""
+        if places > 1 and rest * 10 < unit:
+            zeros = "00" if places > 2 and rest < 10 else "0"
+        return f"{sign}{number / unit}.{zeros}{rest}"
 
 # The exact digits of a number. Every float has an end: n / 2**k is n * 5**k / 10**k.
 _Decimal:

@@ -107,15 +107,23 @@ const page_output = {
     this.end_line();
     if (this.place && !this.place.textContent.endsWith("\n")) this.place.append("\n");
     this.write(bytes);
-    if (this.place.getClientRects().length === 0) {
-      this.open_place(document.documentElement);
-      this.write(bytes);
-    }
-    this.place.style.cssText = "display: block; position: relative; z-index: 2147483647; " +
-      "background: Canvas; color: CanvasText";
-    this.place.scrollIntoView({block: "end"});
+    this.place.scrollIntoView({block: "end", behavior: "instant"});
+    if (is_seen(this.place)) return;
+    this.open_place(document.documentElement);
+    this.write(bytes);
+    this.place.style.cssText = "display: block; position: fixed; inset: auto 0 0 0; margin: 0; " +
+      "z-index: 2147483647; background: Canvas; color: CanvasText";
+    this.place.popover = "manual";
+    this.place.showPopover?.();
   },
 };
+
+// Whether the last line of the place is in sight and nothing stands before it.
+function is_seen(place) {
+  const {left, bottom} = place.getBoundingClientRect();
+  const is_visible = place.checkVisibility?.({checkOpacity: true}) ?? true;
+  return is_visible && document.elementFromPoint(left + 1, bottom - 1) === place;
+}
 
 const console_output = {
   decoder: new_decoder(),
@@ -204,21 +212,23 @@ function end_views() {
   has_views = false;
 }
 
-// While a function calls back, the program may change its lists and move them. So it has copies, and what
-// it has changed in them comes into the lists in the end.
-const copies = [];
+// While a function calls back, the program may change its lists and move them. So the function has copies, here
+// by the addresses of the lists; each side finds what the other one has done whenever its turn comes.
+let copies = null;
 
 function read_copy(address, read) {
-  const copy = read(address).slice();
-  copies.push({address, read, copy, before: copy.slice()});
-  return copy;
+  copies ??= new Map();
+  if (!copies.has(address)) copies.set(address, {read, copy: read(address).slice()});
+  return copies.get(address).copy;
 }
 
-function write_back({address, read, copy, before}) {
+function write_back({read, copy}, address) {
   const list = read(address);
-  copy.forEach((value, i) => {
-    if (!Object.is(value, before[i])) list[i] = value;
-  });
+  list.set(copy.subarray(0, list.length));
+}
+
+function read_again({read, copy}, address) {
+  copy.set(read(address).subarray(0, copy.length));
 }
 
 function make_text(value) {
@@ -327,7 +337,10 @@ function call_program(callback, values) {
     return on_other_stack(() => {
       const words = makers.map((make, i) => make(values[i]));
       called_record = record;
-      return read_result(run(...words));
+      copies?.forEach(write_back);
+      const result = read_result(run(...words));
+      copies?.forEach(read_again);
+      return result;
     });
   } catch (error) {
     // Where the program itself has made the page call, it ends when the page's function has come back.
@@ -457,11 +470,13 @@ const next_turn = in_node ? setImmediate : (() => {
 function import_until_end(name, call, make_result) {
   return (...values) => {
     const outer_function = called_function;
-    const outer_copies = copies.length;
+    const outer_copies = copies;
     called_function = name;
+    copies = null;
     const result = make_result(call(...values));
     called_function = outer_function;
-    while (copies.length > outer_copies) write_back(copies.pop());
+    copies?.forEach(write_back);
+    copies = outer_copies;
     if (has_views && outer_function === "") end_views();
     if (has_ended) throw new ProgramEnd();
     return result;
@@ -584,6 +599,7 @@ const answer_hook = 952;
 let own_number = 0;  // of this thread; the page has 0
 let worker_count = -1;
 let compiled_module = null;
+let imports = null;  // of the module
 const workers = new Map();  // by their numbers, those that run
 const own_messages = [];    // from this thread to itself
 
@@ -607,10 +623,12 @@ function start_worker(number) {
   return state;
 }
 
-// A worker runs the very script of the page. The server may be gone by now, or have a later build: then the
-// worker gets the text of the script.
+// A worker runs the very script of the page. The server may be gone by now, give no answer, or have a later
+// build: then the worker gets the text of the script.
 function load_worker(state, from_text) {
+  let patience;
   const replace = (error) => {
+    clearTimeout(patience);
     if (has_ended) return;
     state.worker?.terminate();
     if (from_text) {
@@ -629,11 +647,14 @@ function load_worker(state, from_text) {
     state.worker.on("error", take_error);
   } else {
     state.worker.onerror = take_error;
+    // The first one begins with the page.
+    if (!from_text && state.number > 1) patience = setTimeout(replace, 3000);
   }
   listen(state.worker, (message) => {
     if (message.begins === undefined) {
       hear_worker(state, message);
     } else if (message.begins === String($script)) {
+      clearTimeout(patience);
       state.tell_begun(true);
       state.worker.postMessage({module: compiled_module, number: state.number, count: worker_count});
     } else {
@@ -694,6 +715,14 @@ const host_workers = {
     return find(({jobs}) => jobs === 0) || find(({sent, taken}) => sent === taken);
   },
 
+  // What stands below the program's own stack is free.
+  send_memory(thread) {
+    const stack = program.stack_pointer.value;
+    const start = stack < program.heap_start.value ? stack : 0;
+    const bytes = read_bytes(start, heap.end - start).slice();
+    send_to_worker({thread, bytes, place: {start, stack, page_block: block}});
+  },
+
   send(thread, hook, address, length) {
     const message = {thread, hook, bytes: read_bytes(address, length).slice()};
     if (thread === own_number) {
@@ -716,7 +745,7 @@ async function try_workers() {
 function send_to_worker(message) {
   const state = workers.get(message.thread) ?? start_worker(message.thread);
   state.sent++;
-  if (message.hook === job_hook) state.jobs++;
+  if (Math.abs(message.hook) === job_hook) state.jobs++;
   if (state.early_messages) {
     state.early_messages.push(message);
   } else {
@@ -768,6 +797,48 @@ function take_message({hook, bytes}) {
   }
 }
 
+// A loop whose variables cannot travel runs in a copy of the page's memory, beside the worker's own program.
+const copy = {program: null, memory: null, block: 0, heap_end: 0};
+
+function take_memory(bytes, {start, stack, page_block}) {
+  copy.program ??= new WebAssembly.Instance(compiled_module, {host: imports}).exports;
+  copy.memory = copy.program.memory;
+  const end = start + bytes.length;
+  const missing = end - copy.memory.buffer.byteLength;
+  if (missing > 0) copy.memory.grow(Math.ceil(missing / 0x10000));
+  const all = new Uint8Array(copy.memory.buffer);
+  all.set(bytes, start);
+  all.fill(0, end, Math.max(end, copy.heap_end));
+  copy.program.stack_pointer.value = stack;
+  copy.block = page_block;
+  copy.heap_end = end;
+}
+
+function change_program() {
+  const other = {...copy};
+  Object.assign(copy, {program, memory, block, heap_end: heap.end});
+  ({program, memory, block, heap_end: heap.end} = other);
+}
+
+function take_in_copy({hook, bytes}) {
+  change_program();
+  is_running = true;  // on the stack where the page has called the loop
+  take_message({hook: -hook, bytes});
+  is_running = false;
+  change_program();
+}
+
+function take_from_page(message) {
+  if (message.place) {
+    take_memory(message.bytes, message.place);
+  } else if (message.hook < 0) {
+    take_in_copy(message);
+  } else {
+    take_message(message);
+  }
+  taken_messages++;
+}
+
 // What a worker needs to begin comes first, then what is sent to the program.
 let taken_messages = 0;
 
@@ -775,10 +846,7 @@ function first_message() {
   tell_page({begins: String($script)});
   return new Promise((resolve) => {
     let take = (first) => {
-      take = (message) => {
-        take_message(message);
-        taken_messages++;
-      };
+      take = take_from_page;
       resolve(first);
     };
     listen(in_node ? node.threads.parentPort : self, (message) => take(message));
@@ -889,7 +957,7 @@ async function run_program(file, waiting) {
       compiled_module = await WebAssembly.compile(await load_module(file));
     }
     const module = compiled_module;
-    const imports = {};
+    imports = {};
     for (const {name} of WebAssembly.Module.imports(module)) {
       const [title, script, kind] = functions[name] ??
         ["", () => { throw new Error("workers cannot call the page"); }, ""];

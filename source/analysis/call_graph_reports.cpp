@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "analysis/call_graph.h"
 #include "frontend/contextual_words.h"
 #include "model/language_words.h"
@@ -110,31 +112,52 @@ void checkSpecialFunctions(CallGraphState& state) {
   }
 }
 
-/// A callback of a block with a function that waits may wait, too, when the page expects no result:
-/// it runs as a task.
-bool hasExemptingFunction(const CallGraphState& state, Id<Declaration> callback) {
-  const CompilationContext& context = state.context;
+/// Whether the page expects a result of the callback.
+bool givesResult(const CompilationContext& context, Id<Declaration> callback) {
   const Declaration& declaration = context.declarations[callback];
-  Id<Declaration> block = declaration.parent;
   Id<Function> called = declaration.callbackFunction;
   if (!called && !declaration.functions.empty()) called = declaration.functions.front();
   Id<Type> result = called ? context.functions[called].resultType : Id<Type>{};
-  if (!block || (result && context.types[result].kind != TypeKind::Nothing)) return false;
-  for (Id<Function> function : state.context.declarations[block].functions) {
-    if (isAwaitingHostFunction(state.context, function)) return true;
-  }
-  return false;
+  return result && context.types[result].kind != TypeKind::Nothing;
+}
+
+/// A callback of a block with a function that waits may wait, too, when the page expects no result:
+/// it runs as a task.
+bool mayWait(const CallGraphState& state, Id<Declaration> callback) {
+  const CompilationContext& context = state.context;
+  Id<Declaration> block = context.declarations[callback].parent;
+  return block && !givesResult(context, callback) &&
+         std::ranges::any_of(context.declarations[block].functions, [&](Id<Function> function) {
+           return isAwaitingHostFunction(context, function);
+         });
+}
+
+/// The same goes for parallel loops in a callback that is a listener: whoever takes it keeps it, so
+/// nobody counts on what it has done when it returns.
+bool mayWaitForLoop(const CallGraphState& state, Id<Declaration> callback) {
+  const CompilationContext& context = state.context;
+  Id<Declaration> block = context.declarations[callback].parent;
+  if (mayWait(state, callback)) return true;
+  if (!block || givesResult(context, callback)) return false;
+  auto takes = [&](Id<Parameter> parameter) {
+    return context.types[context.parameters[parameter].type].declaration == callback;
+  };
+  return std::ranges::all_of(context.declarations[block].functions, [&](Id<Function> id) {
+    const Function& function = context.functions[id];
+    return function.keepsCallbacks || std::ranges::none_of(function.parameters, takes);
+  });
 }
 
 /// Calls `visit` for each function that the host page calls and does not wait for.
 template <typename Visit>
-void visitHostEntries(CallGraphState& state, Visit visit) {
+void visitHostEntries(CallGraphState& state,
+                      bool (*isExempt)(const CallGraphState&, Id<Declaration>), Visit visit) {
   const CompilationContext& context = state.context;
   for (Id<Declaration> id : context.declarations.ids()) {
     const Declaration& declaration = context.declarations[id];
     switch (declaration.kind) {
       case DeclarationKind::Callback:
-        if (!declaration.callbackInterface || hasExemptingFunction(state, id)) break;
+        if (!declaration.callbackInterface || isExempt(state, id)) break;
         for (Id<Function> function :
              interfaceImplementations(state, declaration.callbackFunction)) {
           visit(function);
@@ -147,7 +170,7 @@ void visitHostEntries(CallGraphState& state, Visit visit) {
       case DeclarationKind::ReferenceRecord:
         for (Id<Declaration> interface : declaration.interfaces) {
           if (declarationKindOf(context, interface) != DeclarationKind::Callback ||
-              hasExemptingFunction(state, interface)) {
+              isExempt(state, interface)) {
             continue;
           }
           visit(findMethodByName(context, id, bindingFunctionName));
@@ -164,7 +187,8 @@ void reportForbiddenWaits(CallGraphState& state) {
   checkParallelLoops(state);
   checkSpecialFunctions(state);
   if (state.context.target.platform == Platform::Web) {
-    visitHostEntries(state, [&](Id<Function> function) { reportMarkedFunction(state, function); });
+    visitHostEntries(state, mayWait,
+                     [&](Id<Function> function) { reportMarkedFunction(state, function); });
   }
 }
 
@@ -180,7 +204,7 @@ std::vector<Id<Function>> findUnwaitingFunctions(CallGraphState& state) {
   for (Id<Function> id : context.functions.ids()) {
     if (isSpecialFunction(context, id)) add(id);
   }
-  visitHostEntries(state, add);
+  visitHostEntries(state, mayWaitForLoop, add);
   return found;
 }
 

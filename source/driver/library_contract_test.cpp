@@ -187,7 +187,7 @@ constexpr SharedConstant sharedConstants[] = {
     {"TypeDescription", "write", TypeDescriptorLayout::write},
     {"TypeDescription", "read", TypeDescriptorLayout::read},
     {"RowKind", "other", int64_t(RowKind::Other)},
-    {"RowKind", "bytes", int64_t(RowKind::Bytes)},
+    {"RowKind", "plain", int64_t(RowKind::Plain)},
     {"RowKind", "floats", int64_t(RowKind::Floats)},
     {"RowKind", "short_floats", int64_t(RowKind::ShortFloats)},
     {"RecordDescription", "name", RecordDescriptorLayout::name},

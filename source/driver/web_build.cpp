@@ -18,11 +18,17 @@ std::string runtimeScript(TargetBuild& build) {
   return readVfsFile(build.context->vfs, runtimeScriptPath).value_or("");
 }
 
+/// What the files of a page are called.
+std::string_view nameOfStem(std::string_view stem) {
+  return stem.substr(size_t(findLastPathSeparator(stem) + 1));
+}
+
 /// A page that the user wrote, or changed after a build had written it.
-std::optional<std::string> ownPage(const std::string& path) {
+std::optional<std::string> ownPage(const std::string& stem) {
+  std::string path = joinTexts(stem, pageSuffix);
   if (!platform::isRegularFile(path)) return {};
   std::optional<std::string> page = platform::readWholeFile(path);
-  return page && !isHostPage(*page) ? page : std::nullopt;
+  return page && !isHostPage(*page, nameOfStem(stem)) ? page : std::nullopt;
 }
 
 /// The path that all three files begin with: the output path may name any of them.
@@ -37,7 +43,7 @@ std::string outputStem(const TargetBuild& build) {
 
 int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Bytes& code) {
   std::string stem = outputStem(build);
-  std::string name = stem.substr(size_t(findLastPathSeparator(stem) + 1));
+  std::string_view name = nameOfStem(stem);
   if (name.empty() || name == "." || name == "..") {
     printErrorLine(*build.options.sink,
                    joinTexts("cannot write ", build.options.outputPath, ": it has no name\n"));
@@ -69,8 +75,7 @@ std::string pageQuery(const Options& options) {
 
 /// Whether the program has a page of the user's own, which stands beside it and loads its script.
 bool hasOwnPage(const TargetBuild& build) {
-  std::optional<std::string> page =
-      ownPage(joinTexts(build.rootDirectory, '/', build.baseName, pageSuffix));
+  std::optional<std::string> page = ownPage(joinTexts(build.rootDirectory, '/', build.baseName));
   auto loads = [&](const std::string& name) {
     return page->find(joinTexts(name, scriptSuffix)) != std::string::npos;
   };
@@ -106,11 +111,9 @@ int64_t servePage(TargetBuild& build, const LowIrModule& module, Bytes code) {
 }  // namespace
 
 std::vector<std::string> pagePaths(const TargetBuild& build) {
-  std::vector<std::string> paths;
-  for (std::string_view suffix : {moduleSuffix, scriptSuffix, pageSuffix}) {
-    paths.push_back(joinTexts(outputStem(build), suffix));
-  }
-  if (ownPage(paths.back())) paths.pop_back();
+  std::string stem = outputStem(build);
+  std::vector<std::string> paths{joinTexts(stem, moduleSuffix), joinTexts(stem, scriptSuffix)};
+  if (!ownPage(stem)) paths.push_back(joinTexts(stem, pageSuffix));
   return paths;
 }
 

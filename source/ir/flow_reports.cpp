@@ -186,10 +186,11 @@ void checkElement(FlowState& state, LoopReport& report, size_t position, int bit
 void checkArguments(FlowState& state, LoopReport& report) {
   const FlowSummary& summary = state.summaries[report.target];
   for (size_t i = 0; i < report.loop.arguments.size(); i++) {
-    bool isShallow = (summary.modified & identityBit(i)) != 0;
-    bool isDeep = (summary.modified & reachBit(i)) != 0;
-    int bit = int(isShallow ? 2 * i : 2 * i + 1);
     TaskArgument argument = report.loop.arguments[i];
+    OriginMask changed = summary.modified | (argument == TaskArgument::Shared ? summary.lent : 0);
+    bool isShallow = (changed & identityBit(i)) != 0;
+    bool isDeep = (changed & reachBit(i)) != 0;
+    int bit = int(isShallow ? 2 * i : 2 * i + 1);
     if (argument == TaskArgument::Element) {
       checkElement(state, report, i, bit);
       continue;

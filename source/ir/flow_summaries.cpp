@@ -246,7 +246,8 @@ void transferStore(FlowState& state, Id<IrNode> node, Id<IrLocal> address, Id<Ir
 
 /// `types`: of the objects that may be changed.
 void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask,
-                        std::span<const Id<Type>> types, Id<IrFunction> callee, int calleeBit) {
+                        std::span<const Id<Type>> types, Id<IrFunction> callee, int calleeBit,
+                        OriginMask FlowSummary::*effect = &FlowSummary::modified) {
   mask = possibleOrigins(state, mask & ~newOrigin, types);
   if (mask == 0) return;
   const IrNode& row = state.program.nodes[node];
@@ -259,10 +260,10 @@ void recordModification(FlowState& state, Id<IrNode> node, OriginMask mask,
                                              .calleeBit = calleeBit});
   }
   FlowSummary& summary = currentSummary(state);
-  addTypes(state, summary.modifiedTypes, types);
-  OriginMask added = mask & ~summary.modified;
+  if (effect == &FlowSummary::modified) addTypes(state, summary.modifiedTypes, types);
+  OriginMask added = mask & ~(summary.*effect);
   if (added == 0) return;
-  summary.modified |= added;
+  summary.*effect |= added;
   state.summaryHasChanged = true;
   state.hasChanged = true;  // what may end depends on it
   for (int bit = 0; bit <= sharedCellBit; bit++) {
@@ -279,6 +280,19 @@ void recordOwnModification(FlowState& state, Id<IrNode> node, Id<IrLocal> local,
   if (const FlowValue* value = managedValue(state, local)) {
     recordModification(state, node, identityOf(*value) & ~except, {&value->objectType, 1}, {}, 0);
   }
+}
+
+/// C may change the struct at the address. Most functions only read there, so this is no change
+/// when each call has its own. One without texts may be shared: the block vouches for its
+/// functions.
+void recordLoan(FlowState& state, Id<IrNode> node, Id<IrLocal> address) {
+  const FlowValue* value = managedValue(state, address);
+  Id<Type> type = irLocalType(state.program, state.function, address);
+  if (value == nullptr || !isRefCountedType(state.context, typeElementOf(state.context, type))) {
+    return;
+  }
+  recordModification(state, node, identityOf(*value), {&value->objectType, 1}, {}, 0,
+                     &FlowSummary::lent);
 }
 
 /// Sets a flag of the current summary and remembers the first cause.
@@ -367,6 +381,13 @@ void applyCallSummary(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
     }
     if ((modified & reachBit(i)) != 0) {
       recordModification(state, node, value->reach, summary.modifiedTypes, callee, int(2 * i + 1));
+    }
+    if ((summary.lent & identityBit(i)) != 0) {
+      recordModification(state, node, identity, anyTypes, callee, int(2 * i), &FlowSummary::lent);
+    }
+    if ((summary.lent & reachBit(i)) != 0) {
+      recordModification(state, node, value->reach, anyTypes, callee, int(2 * i + 1),
+                         &FlowSummary::lent);
     }
     if ((summary.structureChanged & identityBit(i)) != 0) {
       mergeSummary(state, currentSummary(state).structureChanged, value->identity);
@@ -520,8 +541,7 @@ void transferForeignCall(FlowState& state, Id<IrNode> id) {
     if (type.kind == TypeKind::List && isScalarKind(state.context, type.first)) {
       recordOwnModification(state, id, operand);
     } else if (type.kind == TypeKind::Address) {
-      // Most functions only read there. Those that write are for the block to leave out when it
-      // allows calls from several threads.
+      recordLoan(state, id, operand);
       const FlowValue* address = managedValue(state, operand);
       if (newFlowValue(state, type.first, -1).isManaged) {
         recordModification(state, id, address->pointee | address->reach, anyTypes, {}, 0);
@@ -746,7 +766,9 @@ void transferInstruction(FlowState& state, Id<IrNode> id) {
     case IrNodeKind::FieldAddress: return transferInnerAddress(state, node, first);
     case IrNodeKind::Load: return transferLoad(state, result, first, true);
     case IrNodeKind::Store:
-      if (!state.program.initialStores.contains(id) && !state.program.foreignStores.contains(id)) {
+      if (state.program.foreignStores.contains(id)) {
+        recordLoan(state, id, first);
+      } else if (!state.program.initialStores.contains(id)) {
         recordOwnModification(state, id, first);
       }
       return transferStore(state, id, first, operands[1]);

@@ -39,6 +39,7 @@ struct FlowSummary {
   bool isOpaque = false;                  // anything
   OriginMask modified = 0;                // objects that it may change
   std::vector<Id<Type>> modifiedTypes{};  // of these objects
+  OriginMask lent = 0;                    // objects in which C may put other texts
   std::vector<Id<Type>> madeTypes{};      // of the objects with a `destroy` that it makes
   OriginMask structureChanged = 0;        // containers that it may add to or remove from
   OriginMask escaped = 0;  // objects that it may store, return or hand to unknown code

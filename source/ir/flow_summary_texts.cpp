@@ -24,7 +24,7 @@ bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_vie
   }
   FlowSummary& summary = state.summaries[function];
   size_t parameters = summary.storedIntoParameter.size();
-  if (fields.size() != 6 + 2 * parameters) return false;
+  if (fields.size() != 7 + 2 * parameters) return false;
   summary.modified = OriginMask(fields[0]);
   summary.modifiedTypes = summary.madeTypes = {anyType};
   summary.structureChanged = OriginMask(fields[1]);
@@ -35,9 +35,10 @@ bool parseFlowSummary(FlowState& state, Id<IrFunction> function, std::string_vie
   summary.startsTask = (fields[5] & 2) != 0;
   summary.callsUnmarkedExternal = (fields[5] & 4) != 0;
   summary.callsExternal = (fields[5] & 8) != 0;
+  summary.lent = OriginMask(fields[6]);
   for (size_t i = 0; i < parameters; i++) {
-    summary.storedIntoParameter[i] = OriginMask(fields[6 + i]);
-    summary.storedIntoParts[i] = OriginMask(fields[6 + parameters + i]);
+    summary.storedIntoParameter[i] = OriginMask(fields[7 + i]);
+    summary.storedIntoParts[i] = OriginMask(fields[7 + parameters + i]);
   }
   return true;
 }
@@ -50,7 +51,7 @@ void storeFlowSummaries(FlowState& state) {
                 8 * summary.callsExternal;
     std::string text =
         joinTexts(summary.modified, ' ', summary.structureChanged, ' ', summary.escaped, ' ',
-                  summary.resultIdentity, ' ', summary.resultReach, ' ', flags);
+                  summary.resultIdentity, ' ', summary.resultReach, ' ', flags, ' ', summary.lent);
     for (OriginMask stored : summary.storedIntoParameter) appendText(text, joinTexts(' ', stored));
     for (OriginMask stored : summary.storedIntoParts) appendText(text, joinTexts(' ', stored));
     Text key = flowSummaryKey(state, id);

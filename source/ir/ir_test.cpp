@@ -174,15 +174,15 @@ TEST_F(IrTest, EffectSummariesPassThroughText) {
   const struct {
     const char* text;
     bool fits;
-  } cases[] = {{"1 2 3 4 5 10 6 7 8 9", true},    {"1 2 3 4 5 10 6 7 8", false},
-               {"1 2 3 4 5 10 6 7 8 9 0", false}, {"1 2 3 4 5 x 6 7 8 9", false},
-               {"1 2 3 4 5 10 6 7 8 9 ", false},  {"", false}};
+  } cases[] = {{"1 2 3 4 5 10 11 6 7 8 9", true},    {"1 2 3 4 5 10 11 6 7 8", false},
+               {"1 2 3 4 5 10 11 6 7 8 9 0", false}, {"1 2 3 4 5 x 11 6 7 8 9", false},
+               {"1 2 3 4 5 10 11 6 7 8 9 ", false},  {"", false}};
   for (const auto& c : cases) {
     SCOPED_TRACE(c.text);
     EXPECT_EQ(parseFlowSummary(flow, state.function, c.text), c.fits);
   }
   storeFlowSummaries(flow);
-  EXPECT_EQ(context.records.flowSummaryTexts[Text("work")], "1 2 3 4 5 10 6 7 8 9");
+  EXPECT_EQ(context.records.flowSummaryTexts[Text("work")], "1 2 3 4 5 10 11 6 7 8 9");
   EXPECT_TRUE(flow.summaries[state.function].startsTask);
   EXPECT_TRUE(flow.summaries[state.function].callsExternal);
 }

@@ -110,7 +110,7 @@ enum class KeyKind : uint8_t { Other, Int, String, Word };
 
 /// How the library compares values that lie one behind the other without calling their helper: as
 /// bytes, or as floats of 64 or 32 bits.
-enum class RowKind : uint8_t { Other, Bytes, Floats, ShortFloats };
+enum class RowKind : uint8_t { Other, Plain, Floats, ShortFloats };
 
 /// An interface value: the object or null, then its dispatch table.
 struct InterfaceValueLayout {
@@ -147,7 +147,7 @@ struct CallbackFrameLayout {
 
 /// What a thread leaves behind while it is in outside code, in a library.
 struct LibraryVisitLayout {
-  static constexpr int64_t size = 80;
+  static constexpr int64_t size = 88;
 };
 
 constexpr int64_t callbackSlotCount = 32;

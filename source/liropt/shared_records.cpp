@@ -38,25 +38,15 @@ struct SlotUses {
 };
 
 SlotUses countUses(SlotState& state) {
-  LirOptimizer& optimizer = state.optimizer;
-  SlotUses uses{std::vector<int>(state.slots.size())};
-  auto write = [&](Id<LirNode> address) {
-    if (const TrackedSlot* slot = state.find(address)) uses.writes[size_t(state.numberOf(slot))]++;
-  };
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    const LirNode& node = nodeAt(optimizer, id);
-    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+  const LirOptimizer& optimizer = state.optimizer;
+  SlotUses uses{countWrites(state)};
+  forEachNode(state.optimizer, [&](Id<LirNode> id) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
       const LirNode& used = nodeAt(optimizer, value);
       if (used.kind == LirOpKind::Parameter && used.type == LirValueType::Pointer) {
         uses.ofParameters[value]++;
       }
     }
-    if (node.kind == LirOpKind::Store) write(node.b);
-    if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) write(node.a);
-    if (node.kind != LirOpKind::Call) return;
-    forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-      if (!argumentFacts(optimizer, id, i).isOnlyRead) write(argument);
-    });
   });
   return uses;
 }

@@ -277,6 +277,41 @@ bool isNonNegativePhi(FactState& state, Id<LirNode> phi, int depth) {
   return result;
 }
 
+/// How far the value can lie below 0; -1 when nobody knows, or when it may be large.
+int64_t depthBelowZero(FactState& state, Id<LirNode> value, int depth) {
+  constexpr int64_t small = int64_t(1) << 31;
+  const LirNode& node = state.at(value);
+  if (depth++ > maximumDepth || state.valuesLeft-- <= 0 || node.type != LirValueType::Int64) {
+    return -1;
+  }
+  if (node.kind == LirOpKind::IntConstant) {
+    int64_t number = state.number(value);
+    return number > -small && number < small ? std::max<int64_t>(-number, 0) : -1;
+  }
+  int64_t bound = upperBound(state, value, depth, state.positionOf(value));
+  if (bound >= 0 && bound <= small && isNonNegative(state, value, depth)) return 0;
+  if (node.kind == LirOpKind::Add) {
+    int64_t a = depthBelowZero(state, node.a, depth);
+    int64_t b = a < 0 ? -1 : depthBelowZero(state, node.b, depth);
+    return b < 0 || a + b > small ? -1 : a + b;
+  }
+  if (node.kind != LirOpKind::Phi || bound < 0 || bound > small) return -1;
+  int64_t deepest = 0;
+  for (Id<LirNode> incoming : lirOperands(state.optimizer.module, node)) {
+    const LirNode& next = state.at(incoming);
+    // A counter only goes up from where it starts.
+    if (next.kind == LirOpKind::Add && next.a == value && state.isNumber(next.b) &&
+        state.number(next.b) >= 0 && state.number(next.b) < small) {
+      continue;
+    }
+    if (!state.isNumber(incoming)) return -1;
+    int64_t start = depthBelowZero(state, incoming, depth);
+    if (start < 0) return -1;
+    deepest = std::max(deepest, start);
+  }
+  return deepest;
+}
+
 bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
   if (depth++ > maximumDepth || state.valuesLeft-- <= 0) return false;
   const LirNode& node = state.at(value);
@@ -306,6 +341,12 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
         if (isConstant(state.optimizer, one, 1) && isBelowSomething(state, value, other) &&
             isNonNegative(state, other, depth)) {
           return true;
+        }
+        if (isPositive(one) && state.at(other).kind == LirOpKind::Add) {
+          int64_t below = depthBelowZero(state, other, depth);
+          if (below >= 0 && below <= state.number(one) && state.number(one) < maximumBound) {
+            return true;
+          }
         }
       }
       [[fallthrough]];

@@ -7,7 +7,7 @@
 namespace rung {
 namespace {
 
-constexpr size_t maximumElidedCopies = 64;
+constexpr size_t maximumElidedCopies = 64;  // at a time
 constexpr int64_t maximumValueBytes = 64;
 constexpr size_t maximumKnownCopies = 32;           // in a block at a time
 constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
@@ -35,23 +35,13 @@ struct SlotCopy {
 
 std::vector<SlotCopy> findSlotCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
-  std::vector<int> writes(state.slots.size());
+  std::vector<int> writes = countWrites(state);
   std::vector<SlotCopy> copies;
-  auto write = [&](Id<LirNode> address) {
-    if (const TrackedSlot* slot = state.find(address)) writes[size_t(state.numberOf(slot))]++;
-  };
   forEachNode(optimizer, [&](Id<LirNode> id) {
     const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Store) write(node.b);
-    if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) write(node.a);
-    if (node.kind == LirOpKind::Call) {
-      forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-        if (!argumentFacts(optimizer, id, i).isOnlyRead) write(argument);
-      });
-    }
     const TrackedSlot* slot =
         node.kind == LirOpKind::Copy ? state.findWhole(node.a, node.immediate) : nullptr;
-    if (slot == nullptr) return;
+    if (slot == nullptr || writes[size_t(state.numberOf(slot))] != 1) return;
     const TrackedSlot* source = state.find(node.b);
     SplitAddress original = splitAddress(optimizer, node.b);
     // Small records become values, which is better than to read them again and again.
@@ -60,7 +50,6 @@ std::vector<SlotCopy> findSlotCopies(SlotState& state) {
     if (source == slot || (isAway && node.immediate <= maximumValueBytes)) return;
     copies.push_back({state.numberOf(slot), id, original, source});
   });
-  std::erase_if(copies, [&](const SlotCopy& copy) { return writes[size_t(copy.slot)] != 1; });
   return copies;
 }
 
@@ -191,9 +180,8 @@ bool elideCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
   std::vector<SlotCopy> copies = findSlotCopies(state);
   int64_t bits = optimizer.graph.size() * int64_t(state.slots.size());
-  if (copies.empty() || copies.size() > maximumElidedCopies || bits > maximumLivenessBits) {
-    return false;
-  }
+  if (copies.empty() || bits > maximumLivenessBits) return false;
+  if (copies.size() > maximumElidedCopies) copies.resize(maximumElidedCopies);
   findStaleReads(state, copies);
 
   OriginalReader reader{state, std::vector<Id<LirNode>>(state.slots.size())};

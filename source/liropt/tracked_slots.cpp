@@ -77,6 +77,24 @@ void forgetSlots(SlotState& state) {
   state.places.resize(1);
 }
 
+std::vector<int> countWrites(SlotState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  std::vector<int> writes(state.slots.size());
+  auto write = [&](Id<LirNode> address) {
+    if (const TrackedSlot* slot = state.find(address)) writes[size_t(state.numberOf(slot))]++;
+  };
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Store) write(node.b);
+    if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) write(node.a);
+    if (node.kind != LirOpKind::Call) return;
+    forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
+      if (!argumentFacts(optimizer, id, i).isOnlyRead) write(argument);
+    });
+  });
+  return writes;
+}
+
 bool writesElsewhere(SlotState& state, Id<LirNode> id) {
   const LirNode& node = nodeAt(state.optimizer, id);
   switch (node.kind) {

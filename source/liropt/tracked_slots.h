@@ -42,6 +42,8 @@ struct SlotState {
 void findSlots(SlotState& state);
 void findEscapes(SlotState& state);
 void forgetSlots(SlotState& state);
+/// How many nodes write to each slot.
+std::vector<int> countWrites(SlotState& state);
 
 /// Whether the node may write to memory that is no stack slot of this function.
 bool writesElsewhere(SlotState& state, Id<LirNode> id);

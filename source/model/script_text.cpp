@@ -9,6 +9,7 @@ namespace {
 
 constexpr std::string_view awaitWord = "await";
 constexpr std::string_view returnWord = "return";
+constexpr std::string_view functionWord = "function";
 constexpr std::string_view statementMarkers[] = {"\n", ";", "return "};
 constexpr std::string_view statementWords[] = {"const",  "do",    "for", "if",  "let",  "return",
                                                "switch", "throw", "try", "var", "while"};
@@ -42,13 +43,15 @@ struct Outline {
   std::string_view code;
   size_t place = 0;
   size_t end = 0;           // behind all but blanks, semicolons and comments
-  std::string open{};       // the brackets around the place; ` stands for code in a template
+  std::string open{};       // brackets around the place; ` is code in a template, > a function's
   std::string text{};       // of all code
+  std::string ownText{};    // of what stands outside of functions
   std::string outerText{};  // of what stands outside of brackets
 };
 
 void append(Outline& outline, char c) {
   outline.text += c;
+  if (outline.open.find('>') == std::string::npos) outline.ownText += c;
   if (outline.open.empty()) outline.outerText += c;
 }
 
@@ -130,6 +133,21 @@ bool closeBracket(Outline& outline, char bracket) {
   return bracket == (opened == '(' ? ')' : opened == '[' ? ']' : '}');
 }
 
+bool hasWord(std::string_view text, std::string_view word) {
+  for (size_t at = text.find(word); at != std::string_view::npos; at = text.find(word, at + 1)) {
+    bool begins = at == 0 || (!isWordLetter(text[at - 1]) && text[at - 1] != '.');
+    if (begins && firstWord(text.substr(at)) == word) return true;
+  }
+  return false;
+}
+
+/// Whether a brace that follows the code begins the body of a function.
+bool endsFunctionHead(std::string_view code) {
+  code = trim(code, blanks);
+  return code.ends_with("=>") ||
+         (code.ends_with(')') && hasWord(code.substr(code.find_last_of(";{}") + 1), functionWord));
+}
+
 /// False when quotes or brackets do not close.
 bool readOutline(Outline& outline) {
   while (outline.place < outline.code.size()) {
@@ -148,8 +166,9 @@ bool readOutline(Outline& outline) {
       append(outline, '"');
       if (!passText(outline, c)) return false;
     } else if (c == '(' || c == '[' || c == '{') {
+      bool isFunction = c == '{' && endsFunctionHead(outline.text);
       append(outline, c);
-      outline.open += c;
+      outline.open += isFunction ? '>' : c;
     } else if (c == ')' || c == ']' || c == '}') {
       if (!closeBracket(outline, c)) return false;
     } else if (c == '\n' && !endsStatement(outline)) {
@@ -184,18 +203,10 @@ bool isExpression(const Outline& outline) {
     return !hasStatementMarker(outline.code);
   }
   std::string_view declared = text.starts_with("async ") ? text.substr(6) : text;
-  if (firstWord(declared) == "function" || firstWord(declared) == "class") {
+  if (firstWord(declared) == functionWord || firstWord(declared) == "class") {
     return text.find('}') == text.size() - 1;  // else something follows the declaration
   }
   return !hasStatementMarker(text);
-}
-
-bool hasWord(std::string_view text, std::string_view word) {
-  for (size_t at = text.find(word); at != std::string_view::npos; at = text.find(word, at + 1)) {
-    bool begins = at == 0 || (!isWordLetter(text[at - 1]) && text[at - 1] != '.');
-    if (begins && firstWord(text.substr(at)) == word) return true;
-  }
-  return false;
 }
 
 }  // namespace
@@ -212,7 +223,7 @@ ScriptText readScriptText(std::string_view code) {
   return {.code = isValue ? code.substr(0, outline.end) : code,
           .isExpression = isValue,
           .waits = hasWord(outline.text, awaitWord),
-          .givesValue = isValue || hasWord(outline.text, returnWord)};
+          .givesValue = isValue || hasWord(outline.ownText, returnWord)};
 }
 
 }  // namespace rung

@@ -48,10 +48,13 @@ TEST(ScriptText, TellsExpressionsFromStatements) {
 }
 
 TEST(ScriptText, FindsStatementsThatGiveNothing) {
-  for (const char* code : {"a()", "let b = 1; return b", "if (a) return 1\nb()"}) {
+  for (const char* code : {"a()", "let b = 1; return b", "if (a) return 1\nb()",
+                           "const f = () => { return 1 }; { return f() }"}) {
     EXPECT_TRUE(readScriptText(code).givesValue) << code;
   }
-  for (const char* code : {"let b = 1\nb", "returned(); a.return", "a('return'); b // return"}) {
+  for (const char* code :
+       {"let b = 1\nb", "returned(); a.return", "a('return'); b // return",
+        "let b = a.map((x) => { return x * 2; })\nb.length", "function f(x) { return x } f(1)"}) {
     EXPECT_FALSE(readScriptText(code).givesValue) << code;
   }
 }

@@ -149,11 +149,10 @@ enum class BytecodeOpcode : uint16_t {
 #define ENUMERATOR(name) name,
   BYTECODE_OPCODES(ENUMERATOR)
 #undef ENUMERATOR
+      Last = Reserved125,
 };
 
-#define COUNTED(name) +1
-constexpr int bytecodeOpcodeCount = BYTECODE_OPCODES(COUNTED);
-#undef COUNTED
+constexpr int bytecodeOpcodeCount = int(BytecodeOpcode::Last) + 1;
 
 constexpr uint64_t bytecodeWord(BytecodeOpcode opcode, int64_t d = 0, int64_t a = 0,
                                 int64_t b = 0) {

@@ -71,6 +71,13 @@ constexpr std::string_view mistakeScript = R"(<script>
 </script>
 )";
 
+std::string pageText(std::string_view name, std::string_view icon, std::string_view firstScript) {
+  return joinTexts("<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>",
+                   escapeHtml(name), "</title>\n", icon, "</head>\n<body>\n", firstScript,
+                   "<script src=\"", percentEncode(name), scriptSuffix,
+                   "\"></script>\n</body>\n</html>\n");
+}
+
 constexpr std::string_view pageMarkStart = "<!-- written by ";
 
 /// The last line of a page, which tells whether somebody has changed what stands before it.
@@ -97,16 +104,16 @@ std::string percentEncode(std::string_view text) {
 }
 
 std::string buildHostPage(std::string_view name) {
-  std::string page =
-      joinTexts("<!doctype html>\n<html>\n<head>\n<meta charset=\"utf-8\">\n<title>",
-                escapeHtml(name), "</title>\n</head>\n<body>\n", mistakeScript, "<script src=\"",
-                percentEncode(name), scriptSuffix, "\"></script>\n</body>\n</html>\n");
+  std::string page = pageText(name, "", mistakeScript);
   return page + pageMark(page);
 }
 
-bool isHostPage(std::string_view page) {
+bool isHostPage(std::string_view page, std::string_view name) {
   size_t end = page.rfind(pageMarkStart);
-  return end != std::string_view::npos && page.substr(end) == pageMark(page.substr(0, end));
+  if (end != std::string_view::npos) return page.substr(end) == pageMark(page.substr(0, end));
+  // Older builds left no mark.
+  return page == pageText(name, "", "") || page == pageText(name, "", mistakeScript) ||
+         page == pageText(name, "<link rel=\"icon\" href=\"data:,\">\n", mistakeScript);
 }
 
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,

@@ -3,8 +3,6 @@
 #include <string>
 #include <string_view>
 
-#include "support/bytes.h"
-
 namespace rung {
 
 struct LowIrModule;
@@ -18,17 +16,10 @@ constexpr std::string_view moduleSuffix = ".wasm";
 /// The built-in file with the part of the script that all programs share.
 constexpr std::string_view runtimeScriptPath = "<lib>/web/runtime.js";
 
-struct PageFiles {
-  std::string name;  // of all three, without suffix
-  std::string page;
-  std::string script;
-  Bytes module;
-};
-
 /// The page loads the script and is empty otherwise.
 std::string buildHostPage(std::string_view name);
-/// Whether a page is one of those, whatever its name: nobody has changed it since it was built.
-bool isHostPage(std::string_view page);
+/// Whether a build, this one or an older one, wrote the page so: nobody has changed it since.
+bool isHostPage(std::string_view page, std::string_view name);
 /// The shared part, the functions of the page that the program calls, and the call that starts it.
 std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
                               std::string_view runtimeText);

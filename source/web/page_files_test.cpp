@@ -8,12 +8,19 @@
 namespace rung {
 
 TEST(PageFiles, NamesAreEscapedForTheirPlace) {
-  std::string page = buildHostPage("a&b's <\"#>");
+  constexpr std::string_view name = "a&b's <\"#>";
+  std::string page = buildHostPage(name);
   EXPECT_NE(page.find("<title>a&amp;b's &lt;&quot;#&gt;</title>"), std::string::npos);
   EXPECT_NE(page.find("src=\"a%26b%27s%20%3C%22%23%3E.js\""), std::string::npos);
-  EXPECT_TRUE(isHostPage(page));
-  EXPECT_FALSE(isHostPage(page.replace(page.find("<body>"), 6, "<body hidden>")));
-  EXPECT_FALSE(isHostPage(""));
+  EXPECT_TRUE(isHostPage(page, name));
+  std::string oldPage = page.substr(0, page.rfind("<!--"));
+  EXPECT_TRUE(isHostPage(oldPage, name));
+  oldPage.insert(oldPage.find("</head>"), "<link rel=\"icon\" href=\"data:,\">\n");
+  EXPECT_TRUE(isHostPage(oldPage, name));
+  for (std::string* changed : {&page, &oldPage}) {
+    EXPECT_FALSE(isHostPage(changed->replace(changed->find("<body>"), 6, "<body hidden>"), name));
+  }
+  EXPECT_FALSE(isHostPage("", name));
 
   std::string script = buildLoaderScript({}, "a\"b\n\\\u2028", "");
   EXPECT_EQ(script,

@@ -9,6 +9,9 @@ foreign Safe("libc.so.6", thread_safe=true):
     Time:
         seconds = int
     gmtime(time=pointer(Time)) -> word
+    Zone:
+        name = string
+    find_zone(zone=pointer(Zone))
 
 Item:
     public count = 0
@@ -291,13 +294,26 @@ Cells:
         cells[0].push(shared([3]))
         print(length(cells[0][1]))
 
-# C may write through a pointer, but most functions only read there.
+# C may write through a pointer, but most functions only read there. Two that put texts into one structure
+# would free the old one twice.
 Moment:
     time = Safe.Time(1)
     others = [Safe.Time(2)]
+    zone = Safe.Zone("here")
 
     find() -> int:
         return Safe.gmtime(self.time) + Safe.gmtime(self.others[0])
+
+    find_zone() -> int:
+        Safe.find_zone(self.zone)
+        return self.find()
+
+Moments:
+    find(i=int, moments=[Moment]) -> int:
+        return i + moments[0].find()
+
+    find_zone(i=int, moments=[Moment]) -> int:
+        return i + moments[0].find_zone()
 
 Main:
     kept = [[int]]
@@ -352,6 +368,9 @@ Main:
         print(parallel [Ways.beside(i, log) for i in range(3)])
         moments = [Moment()]
         print(parallel [moment.find() for moment in moments])
+        print(parallel [moment.find_zone() for moment in moments])
+        print(parallel [Moments.find(i, moments) for i in range(3)])
+        print(parallel [Moments.find_zone(i, moments) for i in range(3)])  # error: Moments.find_zone changes parameter 'moments'
         (&Cells()).keep(&Source())
         table = shared([[1], [2]])
         row = table[0]

@@ -3,6 +3,7 @@
 # shows: stopped after three frames
 # shows: drawn during a call true
 # shows: drawn during a loop true
+# shows: drawn during the loop of a click true
 # shows: exit code 0
 
 foreign Page("host", module="let frames = 0; const count = () => { frames++; requestAnimationFrame(count); }; count()"):
@@ -23,12 +24,22 @@ Work:
             x = x * 6364136223846793005 + 1
         return x
 
+Spinner(Page.Clicked):
+    public before = 0
+    public spun = false
+
+    call():
+        self.before = Page.frames()
+        steps = [300000000; 1]
+        self.spun = length(parallel [Work.spin(n) for n in steps]) == 1
+
 Main:
     work = Work()
+    clicks = registration
 
     init(args=[string]):
         stop = &Stop()
-        _clicks = Page.on_click(stop)
+        self.clicks = Page.on_click(stop)
         while not stop.wanted:
             pause
         print("stopped after three frames")
@@ -42,3 +53,8 @@ Main:
             once = [steps]
             _ = parallel [self.work.spin(n) for n in once]
         print("drawn during a loop", Page.frames() - before > 2)
+        spinner = &Spinner()
+        _spins = Page.on_click(spinner)
+        while not spinner.spun:
+            pause
+        print("drawn during the loop of a click", Page.frames() - spinner.before > 2)

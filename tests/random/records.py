@@ -104,7 +104,19 @@ class Writer:
             self.line(depth, f"sum = sum * 31 + {self.place(owner)}.total()")
         else:
             known = len(self.locals)
-            self.line(depth, self.pick("for _ in range(2):", f"if {self.number(owner)} > {self.number(owner)}:"))
+            head = self.pick("for _ in range(2):", f"if {self.number(owner)} > {self.number(owner)}:", "for")
+            if head == "for":
+                self.serial += 1
+                element = f"x{self.serial}"
+                if owner == "Main" and self.chance(0.7):
+                    self.line(depth, f"for {element} in self.sheets:")
+                    self.locals.append(element)
+                    self.line(depth + 1, f"sum = sum * 3 + {element}.mark")
+                else:
+                    self.line(depth, f"for {element} in {self.place(owner)}.cells:")
+                    self.line(depth + 1, f"sum = sum * 3 + {element}")
+            else:
+                self.line(depth, head)
             for _ in range(self.random.randrange(1, 4)):
                 self.statement(depth + 1, owner, level - 1)
             del self.locals[known:]

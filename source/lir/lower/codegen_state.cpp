@@ -23,6 +23,10 @@ bool packsStackArguments(const CodegenState& state) {
   return targetAbi(state) == TargetAbi::Arm64 && state.context.target.platform == Platform::MacOs;
 }
 
+bool mayBeCalledBack(const CodegenState& state) {
+  return state.hasCallbacks || !state.program.exportedFunctions.empty();
+}
+
 bool marksWaitingCalls(const CodegenState& state) {
   const TargetRecord& target = state.context.target;
   return target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild;

@@ -100,6 +100,10 @@ TargetAbi targetAbi(const CodegenState& state);
 /// Whether arguments on the stack take no more room than they need.
 bool packsStackArguments(const CodegenState& state);
 
+/// Whether functions of the program may run while it calls outside code: callbacks, or what a
+/// library exports.
+bool mayBeCalledBack(const CodegenState& state);
+
 /// Whether calls say that they may wait: functions of the web target then save their state.
 bool marksWaitingCalls(const CodegenState& state);
 

@@ -54,9 +54,9 @@ Id<LirNode> newBuffer(CodegenState& state, Id<LirNode> size, const ForeignScope&
 
 constexpr int64_t countSize = 8;
 
-/// A list in a struct stands still only while no callback can change it.
+/// A list in a struct stands still only while nobody can change it.
 bool lendsOwnElements(CodegenState& state, Id<Type> element) {
-  return !needsForeignLayout(state, element) && !state.hasCallbacks;
+  return !needsForeignLayout(state, element) && !mayBeCalledBack(state);
 }
 
 /// By a function for each struct, which may hold lists of its own type.

@@ -14,6 +14,7 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
+#include "model/type_parts.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -63,7 +64,8 @@ enum class TransferStep : uint8_t {
   FreeFrame,
   WriteElements,
   ReadElements,
-  Last = ReadElements
+  NeedsMemory,  // gives the frame back when the variables cannot travel, only the whole memory
+  Last = NeedsMemory
 };
 
 /// A captured address, such as that of the record whose function has the loop, stands for the value
@@ -195,22 +197,11 @@ void freeFrame(const TransferHandler& handler) {
   callRuntimeFunction(state, RuntimeFunction::MemoryFree, {handler.frame});
 }
 
-/// Stands for the handler of a loop that may wait, but whose variables cannot travel.
+/// Stands for the handler of a loop that may wait, but must stay on the page.
 constexpr int64_t staysOnPage = 1;
 
 bool canTravel(const CodegenState& state, const TaskLoop& loop) {
-  switch (ParallelSource(loop.source)) {
-    case ParallelSource::None:
-    case ParallelSource::Array:
-    case ParallelSource::Pool: return false;
-    // The elements of a group stand anywhere in the list.
-    case ParallelSource::Groups:
-      if (changesElements(state, loop)) return false;
-      break;
-    case ParallelSource::Range:
-    case ParallelSource::List:
-    case ParallelSource::Chunks: break;
-  }
+  if (loop.source == ParallelSource::None || loop.source == ParallelSource::Pool) return false;
   return std::ranges::all_of(loop.captureTypes, [&](Id<Type> type) {
     Id<Type> behind = typeBehindAddress(state, type);
     if (canTravelInStream(state, behind ? behind : type)) return true;
@@ -219,10 +210,41 @@ bool canTravel(const CodegenState& state, const TaskLoop& loop) {
   });
 }
 
-/// None when the loop's variables cannot travel.
+/// Whether a worker with a copy of the page's memory can give back what the passes made there.
+bool canReturnFromCopy(const CodegenState& state, const TaskLoop& loop) {
+  auto isPlain = [&](Id<Type> list) {
+    Id<Type> element = typeElementOf(state.context, list);
+    return canTravelInStream(state, element) &&
+           !anyInside(state.context, element, [&](Id<Type> part) {
+             return typeKindOf(state.context, part) == TypeKind::Reference;
+           });
+  };
+  return (loop.resultCapture < 0 || isPlain(loop.captureTypes[size_t(loop.resultCapture)])) &&
+         (!changesElements(state, loop) || isPlain(loop.captureTypes[0]));
+}
+
+/// Whether a loop has the step, by whether its variables travel.
+bool isStepOf(TransferStep step, bool travels) {
+  switch (step) {
+    case TransferStep::WriteCaptures:
+    case TransferStep::ReadCaptures:
+    case TransferStep::FreeFrame:
+    case TransferStep::WriteElements:
+    case TransferStep::ReadElements: return travels;
+    case TransferStep::WriteResults:
+    case TransferStep::ReadResults: return true;
+    case TransferStep::NeedsMemory: return !travels;
+  }
+  failCheck("unknown step of a transfer");
+}
+
+/// None when the loop must stay on the page.
 Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
   const TaskLoop& loop = state.program.taskLoops[id];
-  if (!canTravel(state, loop)) return {};
+  // The elements of a group stand anywhere in the list.
+  if (loop.source == ParallelSource::Groups && changesElements(state, loop)) return {};
+  bool travels = canTravel(state, loop);
+  if (!travels && !canReturnFromCopy(state, loop)) return {};
   LowIrModule& module = state.module;
   Text name(
       joinTexts(transferPrefix, state.program.functions[loop.function].displayName, '.', id.index));
@@ -240,6 +262,7 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
     handler.word2 = word(TransferBlockLayout::word2);
     auto returnNull = [&] { lirReturn(module, nullPointer(state)); };
     for (int i = 0; i <= int(TransferStep::Last); i++) {
+      if (!isStepOf(TransferStep(i), travels)) continue;
       Id<LirNode> isThis =
           lirIntCompare(module, LirCompareCode::Equal, operation, constInt64(state, i));
       branchOn(module, isThis, [&] {
@@ -247,6 +270,7 @@ Id<LirFunction> transferHandler(CodegenState& state, Id<TaskLoop> id) {
           case TransferStep::WriteCaptures: writeCaptures(handler); break;
           case TransferStep::ReadCaptures: return lirReturn(module, readCaptures(handler));
           case TransferStep::FreeFrame: freeFrame(handler); break;
+          case TransferStep::NeedsMemory: return lirReturn(module, handler.frame);
           default: transferResults(handler, TransferStep(i));
         }
         returnNull();

@@ -28,7 +28,7 @@ RowKind rowKindOf(const CodegenState& state, Id<Type> type) {
     case TypeKind::Array: return rowKindOf(state, row.first);
     case TypeKind::F64: return RowKind::Floats;
     case TypeKind::F32: return RowKind::ShortFloats;
-    default: return isScalarKeyType(state, type) ? RowKind::Bytes : RowKind::Other;
+    default: return isScalarKeyType(state, type) ? RowKind::Plain : RowKind::Other;
   }
 }
 

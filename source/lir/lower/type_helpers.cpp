@@ -60,8 +60,7 @@ bool mayChangeContainer(CodegenState& state, Id<Type> type, Id<IrFunction> IrRec
   if (!met.add(type)) return false;
   Id<Type> record = isBoxedRecordType(state, type) ? structTypeOf(state.context, type) : type;
   if (ownFunction(state, record, purpose)) {
-    return leadsToObject(state.context, type) || state.hasCallbacks ||
-           !state.program.exportedFunctions.empty();
+    return leadsToObject(state.context, type) || mayBeCalledBack(state);
   }
   return anyPart(state.context, record,
                  [&](Id<Type> part) { return mayChangeContainer(state, part, purpose, met); });

@@ -320,7 +320,6 @@ bool isTransferable(const CodegenState& state, Id<Type> type, Set<Id<Type>>& vis
   const CompilationContext& context = state.context;
   if (!type) return false;
   const Type& row = context.types[type];
-  if (!needsRefCounting(state, type)) return row.kind != TypeKind::Address;
   // A type that reaches itself is judged by its other parts.
   if (!visited.add(type)) return true;
   switch (row.kind) {
@@ -334,7 +333,9 @@ bool isTransferable(const CodegenState& state, Id<Type> type, Set<Id<Type>>& vis
                       [&](Id<Type> part) { return !isTransferable(state, part, visited); });
     case TypeKind::Reference:
       return isParallelObjectType(context, type) || isSharedCellType(context, type);
-    default: return false;
+    case TypeKind::Address:
+    case TypeKind::Weak: return false;  // they lead into the memory of this thread
+    default: return !needsRefCounting(state, type);
   }
 }
 

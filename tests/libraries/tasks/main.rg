@@ -37,11 +37,17 @@ Helper(System.Body):
         self.counter = counter
         self.news = news
 
+    # The message comes when this thread has gone.
+    tell(number=int):
+        sleep(0.05)
+        self.news.send(number)
+
     call(argument=int) -> int:
         for i in range(argument):
             self.counter.add(f"helper {i % 100}")
             if i == argument / 2:
-                self.news.send(i)
+                start self.tell(i)
+                sleep(0.001)
         return 0
 
 public Tasks("tasks", prefix="tasks_", case="camel"):

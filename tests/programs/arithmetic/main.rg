@@ -82,6 +82,15 @@ Steady:
                 sum = sum * 31 + a / b + a % b
         return sum
 
+    # Places on a ring: with 3 no sum is negative, with 2 one is.
+    ring(width=int) -> int:
+        sum = 0
+        for x in range(width):
+            for step in range(-3, 4):
+                sum = sum * 3 + (x + step + 3) % 7 + (x + step + 2) % 7 * 5 + (x + step + 2) / 2
+                sum ^= (step + 2) % 5 + (step - x + 9) % 4 + (x - step + 3) // 2
+        return sum
+
     narrow(a=i32, b=i32, rounds=int) -> int:
         sum = 0
         for i in range(rounds):
@@ -148,3 +157,4 @@ Main:
                     sum ^= Steady.narrow(i32(a), i32(b), rounds) + Steady.unsigned(u64(a), u64(b), rounds)
                     sum += Steady.narrow(i32(-2147483648), i32(b), rounds)
                 print(a, b, sum)
+        print(Steady.ring(1), Steady.ring(6), Steady.ring(length(args) + 2))

@@ -80,11 +80,13 @@ Echo(Host.Echo):
 Grower(Host.Done):
     results = [i32]
     public large = [[u8]]
+    public seen = 0
 
     init(results=[i32]):
         self.results = results
 
     call(number=int):
+        self.seen += int(self.results[number])
         large = [u8]
         for _ in range(5000000):
             large.push(1)
@@ -160,8 +162,9 @@ Main:
         Host.keep([1, 2, 3])
         print(Host.kept())
         results = [i32(0), i32(0), i32(0), i32(0), i32(0), i32(0)]
-        Host.squares(results, Grower(results))
-        print(length(results), results[0], results[4], results[5], results[6], results[155])
+        grower = &Grower(results)
+        Host.squares(results, grower)
+        print(length(results), results[0], results[4], results[5], results[6], results[155], grower.seen)
         print(parallel Work.run(5))
 
         loader = &Loader()

@@ -128,6 +128,14 @@ Dog(Animal):
     legs() -> int:
         return 4
 
+Board:
+    public cells = [0; 40]
+    sum() -> int:
+        result = 0
+        for cell in self.cells:
+            result += cell
+        return result
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -171,6 +179,18 @@ Main:
                 least = distance
                 best = i
         return best
+
+    # Nobody copies a board to read it.
+    deep_sum(depth=int, board=Board) -> int:
+        if depth == 0:
+            return board.sum()
+        return self.deep_sum(depth - 1, board) + self.deep_sum(depth - 1, board)
+
+    corners(boards=[Board]) -> int:
+        sum = 0
+        for board in boards:
+            sum += board.cells[0] + board.cells[39]
+        return sum
 
     walk(steps=int) -> float:
         place = Vector(0.0, 1.0)
@@ -263,6 +283,9 @@ Main:
         numbers = [3, 8, -4, 6, 5, 0, 11]
         print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
         print(self.limited(numbers), self.halves(numbers), self.walk(9), self.signs(7, 6))
+        board = Board()
+        board.cells[39] = 7
+        print(self.deep_sum(3, board), self.corners([board, Board()]))
         places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
         print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
         moves = [int]

@@ -96,7 +96,7 @@ Loops:
 
     longest_names():
         for first in ["a", "abcdef"]:
-            names = [Name(f"{first}."), Name("bc" + first), Name("b")]
+            names = [Name(f"{first}."), Name("b"), Name("bcd")]
             best = self.longest(names)
             names.clear()
             others = [Name(f"{first}!"), Name(f"{first}?")]

@@ -38,6 +38,15 @@ Reading:
     public value = 1
     public labels = ["l"]
 
+# Its passes find the very object that it refers to.
+Follower:
+    public leader = @Reading
+
+    value() -> int:
+        if leader := self.leader:
+            return leader.value
+        return 0
+
 Tally:
     count = 0
     names = [string]
@@ -104,6 +113,15 @@ Main:
         labels = (*reading).labels
         labels.push("m")
         print(labels, reading.labels, (*reading).value)
+
+        leader = &Reading()
+        leader.value = 7
+        followers = [Follower(), Follower()]
+        followers[1].leader = leader
+        print(parallel [follower.value() for follower in followers], leader.value)
+        array = [3; 4]
+        array[2] = 5
+        print(parallel [Work.square(n) for n in array])
 
         scene = Scene()
         print(parallel [scene.nearest(x) for x in [0.5, 1.5, 5.0]])
