@@ -121,8 +121,8 @@ struct RandomProgram {
     return record.isPointer ? lirLoad(module, Pointer, record.address) : record.address;
   }
   enum class Mark : uint8_t { None, Header, Typed };
-  /// A place in memory that holds a value of the type; none when there is none. `mark` is what loads
-  /// and stores there may have.
+  /// A place in memory that holds a value of the type; none when there is none. `mark` is what
+  /// loads and stores there may have.
   Id<LirNode> place(LirValueType type, Mark& mark) {
     std::vector<std::pair<Id<LirNode>, int64_t>> places;
     Mark ordinary = overlaps || random.chance(30) ? Mark::None : Mark::Typed;
@@ -194,6 +194,8 @@ struct RandomProgram {
     if (random.chance(8)) return lirNewNode(module, random.pick({Negate, Not}), type, a);
     if (kind >= SignedDivide && kind <= UnsignedRemainder) {
       Id<LirNode> b = divisor(type, depth);
+      // The division does not undo a product or sum that wraps around.
+      if (random.chance(40)) a = binary(random.pick({Multiply, Multiply, Add}), type, a, b);
       if (kind != SignedRemainder || random.chance(50)) return binary(kind, type, a, b);
       Id<LirNode> rest = binary(kind, type, a, b);
       Id<LirNode> isNegative =
