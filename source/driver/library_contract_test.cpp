@@ -219,7 +219,9 @@ constexpr SharedConstant sharedConstants[] = {
     {"ThreadBlock", "own_address", RuntimeBlockLayout::ownAddress},
     {"ThreadBlock", "thread_place", RuntimeBlockLayout::threadPointerPlace},
     {"ThreadBlock", "foreign_threads", RuntimeBlockLayout::libraryOwnsThreadPointer},
+    {"ThreadBlock", "thread_key", RuntimeBlockLayout::threadLookupKey},
     {"ThreadBlock", "temporary", RuntimeBlockLayout::temporaryBlock},
+    {"ThreadBlock", "main_hook", RuntimeBlockLayout::mainHook},
     {"Visit", "size", LibraryVisitLayout::size},
     {"Inflater", "mask_factor", DataImageLayout::maskFactor},
     {"Inflater", "margin", DataImageLayout::margin},
@@ -293,7 +295,8 @@ TEST(LibraryContract, SharesLayouts) {
 }
 
 TEST(LibraryContract, SharesLayoutsWithTheScriptOfPages) {
-  LoadedLibrary library({.platform = Platform::Web, .architecture = Architecture::Wasm32});
+  LoadedLibrary library(
+      {.platform = Platform::Web, .architecture = Architecture::Wasm32, .usesWorkers = true});
   Map<std::string, int64_t> values;
   library.visitConstants([&](Text record, Text field, int64_t value) {
     values.add(joinTexts(record, '.', field), value);
@@ -314,6 +317,13 @@ TEST(LibraryContract, SharesLayoutsWithTheScriptOfPages) {
       ASSERT_NE(value, nullptr) << name;
       EXPECT_EQ(joinTexts(": ", *value), word.substr(colon)) << name;
     }
+  }
+  EXPECT_EQ(values["Hook.job"], RuntimeBlockLayout::transferHook1);
+  EXPECT_EQ(values["Hook.answer"], RuntimeBlockLayout::transferHook2);
+  EXPECT_EQ(values["Hook.notice"], RuntimeBlockLayout::transferHook3);
+  for (std::string_view hook : {"job", "answer"}) {
+    std::string text = joinTexts("const ", hook, "_hook = ", values[joinTexts("Hook.", hook)], ";");
+    EXPECT_NE(script.find(text), std::string::npos) << "the script has no " << text;
   }
 }
 

@@ -3,7 +3,8 @@
 #include <cstdint>
 
 // Offsets and values that generated code shares with the built-in library. All are in bytes; words
-// have 8 bytes on every target. Words that only the library reads are not listed.
+// have 8 bytes on every target. Words that only the library reads are not listed. A new one needs
+// its row in `driver/library_contract_test.cpp`, which holds it against the library's.
 
 namespace rung {
 
@@ -172,7 +173,7 @@ struct RuntimeBlockLayout {
   static constexpr int64_t saveAreaLimit = 712;
   static constexpr int64_t pollCountdown = 752;
   static constexpr int64_t restFunction = 784;  // of a library that shares its turn
-  static constexpr int64_t mainBlock = 848;  // in the blocks of further threads
+  static constexpr int64_t mainBlock = 848;     // in the blocks of further threads
   static constexpr int64_t transferHook1 = 944;
   static constexpr int64_t transferHook2 = 952;
   static constexpr int64_t transferHook3 = 968;
