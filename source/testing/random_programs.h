@@ -121,8 +121,8 @@ struct RandomProgram {
     return record.isPointer ? lirLoad(module, Pointer, record.address) : record.address;
   }
   enum class Mark : uint8_t { None, Header, Typed };
-  /// A place in memory that holds a value of the type; none when there is none. `mark` is what loads
-  /// and stores there may have.
+  /// A place in memory that holds a value of the type; none when there is none. `mark` is what
+  /// loads and stores there may have.
   Id<LirNode> place(LirValueType type, Mark& mark) {
     std::vector<std::pair<Id<LirNode>, int64_t>> places;
     Mark ordinary = overlaps || random.chance(30) ? Mark::None : Mark::Typed;
@@ -171,7 +171,10 @@ struct RandomProgram {
     if (!address) return;
     switch (mark) {
       case Mark::None: return lirStore(module, type, value, address);
-      case Mark::Header: return lirMarkedStore(module, type, value, address);
+      case Mark::Header: {
+        auto* write = random.chance(50) ? lirHeaderStore : lirMarkedStore;
+        return write(module, type, value, address);
+      }
       case Mark::Typed: return lirTypedStore(module, type, value, address);
     }
   }
