@@ -159,19 +159,11 @@ void checkCall(AccessState& state, Id<SyntaxNode> call) {
     case NodeResolution::BuiltinMethod: break;
     default: return;
   }
+  if (info.builtin == Builtin::PoolGet) return checkConstructor();
   std::span<const Id<SyntaxNode>> arguments = childList(context.tree, call);
-  size_t valuePosition = info.builtin == Builtin::ListInsert ? 1 : 0;
-  switch (info.builtin) {
-    case Builtin::PoolGet: return checkConstructor();
-    case Builtin::ListPush:
-    case Builtin::ListInsert:
-    case Builtin::ArrayFill:
-    case Builtin::ChannelSend:
-      if (valuePosition >= arguments.size()) return;
-      return checkCollectionInsert(state, methodCallReceiver(context, call),
-                                   nodeChildA(context, arguments[valuePosition]));
-    default: return;
-  }
+  if (!keepsArgument(info.builtin) || arguments.empty()) return;
+  checkCollectionInsert(state, methodCallReceiver(context, call),
+                        nodeChildA(context, arguments.back()));
 }
 
 /// The elements of a list or map literal become elements of a collection.

@@ -54,7 +54,18 @@ bool needsFrameRecord(const LirNode& node) {
         case LirIntrinsicKind::FrameAddress:
         case LirIntrinsicKind::StackAddress:
         case LirIntrinsicKind::EnterContext: return true;
-        default: return false;
+        case LirIntrinsicKind::SquareRoot:
+        case LirIntrinsicKind::Floor:
+        case LirIntrinsicKind::Ceiling:
+        case LirIntrinsicKind::Truncate:
+        case LirIntrinsicKind::Trap:
+        case LirIntrinsicKind::SystemCall:
+        case LirIntrinsicKind::ReadContext:
+        case LirIntrinsicKind::SetContext:
+        case LirIntrinsicKind::AtomicAdd:
+        case LirIntrinsicKind::AtomicCompareAndSwap:
+        case LirIntrinsicKind::MemoryFence:
+        case LirIntrinsicKind::LeaveContext: return false;
       }
     default: return false;
   }

@@ -125,10 +125,16 @@ uint64_t hashOfDependency(CacheState& state, const std::string& name) {
 }  // namespace
 
 std::string targetKeyText(const TargetRecord& target) {
-  std::string text = targetText(target.pair());
-  if (target.usesThreads) text += "+extra";
-  if (target.usesWorkers) text += "+extra-web";
-  if (target.debugNames) text += "+debug-names";
+  // Names every field, so that a new one does not compile before it counts here or is known not to.
+  // Neither optimised programs nor the virtual machine use units; `keyTextOf` adds the defines, and
+  // what compile-time code read is among the dependencies of each unit.
+  const auto& [platform, architecture, optimize, debugNames, useVirtualMachine, usesThreads,
+               usesWorkers, defineValues, definedWithValue, definesRead, fileHashes, filePaths] =
+      target;
+  std::string text = targetText({platform, architecture});
+  if (usesThreads) text += "+extra";
+  if (usesWorkers) text += "+extra-web";
+  if (debugNames) text += "+debug-names";
   if (isSwitchedOff(BuildVariable::ExtraPass)) text += "+no-extra";
   return text;
 }

@@ -103,7 +103,18 @@ bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
       case LirIntrinsicKind::SetContext:
       case LirIntrinsicKind::EnterContext:
       case LirIntrinsicKind::LeaveContext: return false;
-      default: return true;
+      case LirIntrinsicKind::SquareRoot:
+      case LirIntrinsicKind::Floor:
+      case LirIntrinsicKind::Ceiling:
+      case LirIntrinsicKind::Truncate:
+      case LirIntrinsicKind::Trap:
+      case LirIntrinsicKind::CopyMemory:
+      case LirIntrinsicKind::MoveMemory:
+      case LirIntrinsicKind::FillMemory:
+      case LirIntrinsicKind::ReadContext:
+      case LirIntrinsicKind::AtomicAdd:
+      case LirIntrinsicKind::AtomicCompareAndSwap:
+      case LirIntrinsicKind::MemoryFence: return true;
     }
   }
   if (!isCall(node.kind) || canReturnByJump(plan, id)) return true;

@@ -11,7 +11,7 @@
 
 namespace rung {
 
-const std::string_view usageText =
+constexpr std::string_view usageText =
     R"(usage: rung [command] [options] FILE.rg [arguments]
        rung help targets
 
@@ -118,6 +118,13 @@ constexpr FlagOption flagOptions[] = {
     {"--optimize", &Options::optimize},    {"--vm", &Options::useVirtualMachine},
     {"--times", &Options::reportTimes},    {"--no-unit-cache", &Options::noUnitCache},
 };
+
+constexpr bool isExplained(const auto& option) {
+  return usageText.find(option.word) != std::string_view::npos;
+}
+static_assert(std::ranges::all_of(valueOptions, isExplained<ValueOption>) &&
+                  std::ranges::all_of(flagOptions, isExplained<FlagOption>),
+              "an option is missing in the usage text");
 
 const ValueOption* findValueOption(std::string_view word) {
   for (const ValueOption& option : valueOptions) {

@@ -26,27 +26,9 @@ Id<IrFunction> groupCallee(const AnalysisState& state, int32_t group) {
   return {state.program.functions.size() + group};
 }
 
-/// Intrinsics that write memory or run other code.
 bool isWritingIntrinsic(std::string_view name) {
   std::optional<Intrinsic> intrinsic = findIntrinsic(name);
-  if (!intrinsic || isSystemCall(*intrinsic) || isPlatformCall(*intrinsic)) return true;
-  switch (*intrinsic) {
-    case Intrinsic::Store8:
-    case Intrinsic::Store16:
-    case Intrinsic::Store32:
-    case Intrinsic::Store64:
-    case Intrinsic::StoreF64:
-    case Intrinsic::CopyMemory:
-    case Intrinsic::MoveMemory:
-    case Intrinsic::FillMemory:
-    case Intrinsic::AtomicAdd:
-    case Intrinsic::AtomicCompareSwap:
-    case Intrinsic::CallFunction1:
-    case Intrinsic::CallFunction2:
-    case Intrinsic::CallFunction3:
-    case Intrinsic::SwitchFiber: return true;
-    default: return false;
-  }
+  return !intrinsic || intrinsicRow(*intrinsic).effect == IntrinsicEffect::Writes;
 }
 
 int classifyDeclaredCall(const AnalysisState& state, const DeclaredFunction& function) {

@@ -33,8 +33,9 @@ struct BuiltinWord {
   std::string_view parameters{};
   std::string_view result{};
   bool changesReceiver = false;
+  bool keepsArgument = false;  // the last one becomes an element of the receiver
 };
-constexpr bool changes = true;
+constexpr bool changes = true, keeps = true;
 
 constexpr BuiltinWord builtinWords[] = {
     {"print", Builtin::Print},
@@ -83,9 +84,9 @@ constexpr BuiltinWord builtinWords[] = {
     {"utf16", Builtin::StringUtf16, TypeKind::String, "", "[u16]"},
 
     {"decode", Builtin::ListDecode, TypeKind::List, "int int", "null(string)"},  // or no argument
-    {"push", Builtin::ListPush, TypeKind::List, "T", "", changes},
+    {"push", Builtin::ListPush, TypeKind::List, "T", "", changes, keeps},
     {"pop", Builtin::ListPop, TypeKind::List, "", "T", changes},
-    {"insert", Builtin::ListInsert, TypeKind::List, "int T", "", changes},
+    {"insert", Builtin::ListInsert, TypeKind::List, "int T", "", changes, keeps},
     {"remove_at", Builtin::ListRemoveAt, TypeKind::List, "int", "T", changes},
     {"get", Builtin::ListGet, TypeKind::List, "int", "null(T)"},
     {"clear", Builtin::ListClear, TypeKind::List, "", "", changes},
@@ -109,7 +110,7 @@ constexpr BuiltinWord builtinWords[] = {
      changes},  // takes what the constructor takes
     {"discard", Builtin::PoolDiscard, TypeKind::Pool, "T", "", changes},
 
-    {"fill", Builtin::ArrayFill, TypeKind::Array, "T", "", changes},
+    {"fill", Builtin::ArrayFill, TypeKind::Array, "T", "", changes, keeps},
     {"get", Builtin::ArrayGet, TypeKind::Array, "int", "null(T)"},
     {"contains", Builtin::ArrayContains, TypeKind::Array},  // refused as well
 
@@ -120,7 +121,7 @@ constexpr BuiltinWord builtinWords[] = {
     {"error", Builtin::OutcomeError, TypeKind::Outcome, "", "string"},
     {"succeeded", Builtin::OutcomeSucceeded, TypeKind::Outcome, "", "bool"},
 
-    {"send", Builtin::ChannelSend, TypeKind::Channel, "T", ""},
+    {"send", Builtin::ChannelSend, TypeKind::Channel, "T", "", !changes, keeps},
     {"get", Builtin::ChannelGet, TypeKind::Channel, "", "null(T)"},
     {"receive", Builtin::ChannelReceive, TypeKind::Channel, "", "T"},
 };
@@ -140,6 +141,11 @@ const BuiltinWord& methodRow(const TypeTable& types, Builtin method, Id<Type> re
     if (row.builtin == method && row.receiver == types[receiver].kind) return row;
   }
   failCheck("the type has no such method");
+}
+
+bool anyRowOf(Builtin method, bool BuiltinWord::*fact) {
+  return std::ranges::any_of(
+      builtinWords, [&](const BuiltinWord& row) { return row.builtin == method && row.*fact; });
 }
 
 /// The type that a row writes as `word`.
@@ -181,11 +187,9 @@ std::string_view builtinName(Builtin builtin) {
   failCheck("a built-in without a name");
 }
 
-bool changesReceiver(Builtin method) {
-  return std::any_of(std::begin(builtinWords), std::end(builtinWords), [&](const BuiltinWord& row) {
-    return row.builtin == method && row.changesReceiver;
-  });
-}
+bool changesReceiver(Builtin method) { return anyRowOf(method, &BuiltinWord::changesReceiver); }
+
+bool keepsArgument(Builtin method) { return anyRowOf(method, &BuiltinWord::keepsArgument); }
 
 std::vector<Id<Type>> methodParameters(TypeTable& types, Builtin method, Id<Type> receiver) {
   std::vector<Id<Type>> parameters;

@@ -67,11 +67,17 @@ enum class Intrinsic : uint8_t {
   Last = SystemCall6
 };
 
+enum class IntrinsicEffect : uint8_t {
+  Writes,  // changes memory, or runs other code
+  None,    // neither
+};
+
 struct IntrinsicRow {
   std::string_view name;
   /// One letter for each parameter, a colon, the letter of the result or none: `i` int, `f` float,
   /// `s` string, `o` any object, `b` string or list.
   std::string_view signature;
+  IntrinsicEffect effect = IntrinsicEffect::Writes;
   /// Only core modules and the built-in package `system` may declare it.
   bool reserved = false;
 };

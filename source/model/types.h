@@ -12,6 +12,9 @@ struct Declaration;
 
 /// What a type is, and what the other fields of its row hold. Fields that a kind does not name have
 /// their default value.
+///
+/// The order counts from `Bool` to `Char`, where `model/type_queries.cpp` asks for ranges of
+/// numbers, and up to `Address`: these kinds have a row of their own in each `TypeTable`.
 enum class TypeKind : uint8_t {
   Invalid,  // of whatever failed to check; nobody reports about it again
   Nothing,  // the result of functions without a result
@@ -140,6 +143,7 @@ struct TypeTable {
   int32_t size() const { return rows.size(); }
 };
 
+/// For kinds up to `Address`.
 constexpr Id<Type> builtinType(TypeKind kind) { return {int32_t(kind)}; }
 
 constexpr Id<Type> invalidType = builtinType(TypeKind::Invalid);

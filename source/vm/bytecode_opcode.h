@@ -4,7 +4,11 @@
 
 namespace rung {
 
-// One list for the enumeration and for the labels of the interpreter.
+// One list for the enumeration and for the labels of the interpreter. Loads, stores, jumps,
+// divisions and instructions with a number in a field stand together: the questions below the
+// enumeration ask for their first and last. Compares, and jumps that compare, have the order of
+// `LirCompareCode`, operations on floats that of `LirOpKind`, loads and stores that of their sizes.
+// An instruction with raw words (+K) also needs a line in `extraWordCount`.
 #define BYTECODE_OPCODES(ROW)                                                                      \
   ROW(Nothing)                                                                                     \
   ROW(Move)          /* = A */                                                                     \
@@ -191,6 +195,12 @@ constexpr bool hasImmediateB(BytecodeOpcode opcode) {
   return (opcode >= BytecodeOpcode::AddImmediate && opcode <= BytecodeOpcode::RemainderImmediate) ||
          (opcode >= BytecodeOpcode::EqualImmediate &&
           opcode <= BytecodeOpcode::GreaterEqualImmediate);
+}
+
+/// Whether the field A of a jump is a number.
+constexpr bool hasImmediateA(BytecodeOpcode opcode) {
+  return opcode >= BytecodeOpcode::JumpEqualImmediate &&
+         opcode <= BytecodeOpcode::JumpGreaterEqualImmediate;
 }
 
 /// How many raw words belong to the instruction that begins with this word.

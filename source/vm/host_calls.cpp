@@ -310,7 +310,10 @@ int64_t deniedFileResult(HostFunction function) {
     case HostFunction::CreateFile:
     case HostFunction::Move:
     case HostFunction::DeleteTree: return int64_t(denied);
-    default: return -1;
+    case HostFunction::ListDirectory:
+    case HostFunction::CurrentDirectory:
+    case HostFunction::ExecutablePath: return -1;
+    default: failCheck("not a file service");
   }
 }
 

@@ -127,8 +127,8 @@ Sequence sequenceAt(const uint64_t* code, int length) {
       continue;
     }
     part.first = source(hasNoResult(opcode) ? Field::D : Field::A);
-    bool hasImmediate = isLoad(opcode) || hasImmediateB(opcode) || opcode == Return ||
-                        (isJump(opcode) && opcode >= JumpEqualImmediate);
+    bool hasImmediate =
+        isLoad(opcode) || hasImmediateB(opcode) || opcode == Return || hasImmediateA(opcode);
     if (!hasImmediate) part.second = source(hasNoResult(opcode) ? Field::A : Field::B);
   }
   return sequence;

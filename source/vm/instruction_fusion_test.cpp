@@ -39,7 +39,7 @@ struct RandomProgram {
       int64_t b = slot(second, isStore(opcode) || (isAddress && first != any));
       int64_t number = isLoad(opcode) || isStore(opcode) ? pick(4) * 8 : 1 + pick(7);
       if (hasNoResult(opcode)) {
-        bool hasNumber = isJump(opcode) && opcode >= JumpEqualImmediate;
+        bool hasNumber = hasImmediateA(opcode);
         instructions.push_back({bytecodeWord(opcode, a, hasNumber ? number : b, number)});
       } else {
         bool hasNumber = isLoad(opcode) || hasImmediateB(opcode);

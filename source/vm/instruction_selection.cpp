@@ -193,7 +193,13 @@ void selectIntrinsic(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& 
     case LirIntrinsicKind::SystemCall:
       reportBytecodeError(compiler, "the virtual machine has no system calls");
       return emit(BytecodeOpcode::Trap);
-    default:
+    case LirIntrinsicKind::ReadContext:
+    case LirIntrinsicKind::SetContext:
+    case LirIntrinsicKind::EnterContext:
+    case LirIntrinsicKind::LeaveContext:
+    case LirIntrinsicKind::AtomicAdd:
+    case LirIntrinsicKind::AtomicCompareAndSwap:
+    case LirIntrinsicKind::MemoryFence:
       reportBytecodeError(compiler, joinTexts("the virtual machine has no intrinsic ", node.code));
   }
 }

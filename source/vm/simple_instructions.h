@@ -149,7 +149,7 @@ int64_t calculate(int64_t a, int64_t b) {
     case Floor: return bits(std::floor(floatA));
     case Ceiling: return bits(std::ceil(floatA));
     case Truncate: return bits(std::trunc(floatA));
-    default: failCheck("not an instruction that only calculates");
+    default: failCheck(joinTexts("instruction ", int(opcode), " does not calculate").c_str());
   }
 }
 
@@ -218,7 +218,7 @@ static Outcome runSequence(Registers& registers, int64_t (&results)[maximumParts
     return operand(part.first, hasNoResult(opcode) ? fieldD(word) : fieldA(word));
   };
   auto second = [&] {
-    if (isJump(opcode) && opcode >= JumpEqualImmediate) return immediateA(word);
+    if (hasImmediateA(opcode)) return immediateA(word);
     if (hasImmediateB(opcode)) return immediateB(word);
     return operand(part.second, hasNoResult(opcode) ? fieldA(word) : fieldB(word));
   };

@@ -514,7 +514,14 @@ void emitIntrinsic(FunctionEmitter& state, const LirNode& node) {
     case LirIntrinsicKind::CopyMemory:
     case LirIntrinsicKind::MoveMemory: pushOperands(); return emitCopyMemory(state);
     case LirIntrinsicKind::FillMemory: pushOperands(); return emitFillMemory(state);
-    default:
+    case LirIntrinsicKind::SystemCall:
+    case LirIntrinsicKind::ReadContext:
+    case LirIntrinsicKind::SetContext:
+    case LirIntrinsicKind::EnterContext:
+    case LirIntrinsicKind::LeaveContext:
+    case LirIntrinsicKind::AtomicAdd:
+    case LirIntrinsicKind::AtomicCompareAndSwap:
+    case LirIntrinsicKind::MemoryFence:
       addError(state, "uses an operation that does not exist on a page");
       emitOp(state, Unreachable);
   }

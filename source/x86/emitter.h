@@ -131,6 +131,8 @@ struct X86Emitter {
 
 // --- Changed registers ---
 
+// Each instruction below notes the register that it changes.
+
 constexpr uint32_t integerBit(int reg) { return uint32_t(1) << reg; }
 constexpr uint32_t floatBit(int xmm) { return integerBit(16 + xmm); }
 inline void noteChange(X86Emitter& emitter, int reg) { emitter.changed |= integerBit(reg); }

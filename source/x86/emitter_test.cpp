@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <functional>
 
 #include "codegen/disassembly.h"
@@ -310,18 +311,35 @@ std::string textFor32Bits(std::string text) {
   return text;
 }
 
+/// Whether the instruction writes a register that the text names first.
+bool changesFirstRegister(std::string_view text) {
+  size_t operands = text.find(' ') + 1;
+  if (operands == 0 || !text.substr(operands).starts_with("%a")) return false;
+  if (text.starts_with("imul")) return text.find(',') != std::string_view::npos;
+  return std::ranges::none_of(
+      std::initializer_list<std::string_view>{"test", "cmp", "ucomis", "push", "call", "jmp", "mul",
+                                              "div", "idiv"},
+      [&](std::string_view reader) { return text.starts_with(reader); });
+}
+
 /// Collects code and the text that it has to have.
 struct Encoded {
   bool is64 = true;
   ObjectModule object{};
   X86Emitter emitter{object, is64};
   std::vector<std::string> texts{};
+  std::string wrongChanges{};  // an instruction that notes other changes than it makes
 
   template <typename Emit>
   void add(std::string_view text, int a, int b, const X86Memory& memory, Emit emit) {
     int64_t before = emitter.position();
+    emitter.changed = 0;
     emit();
     if (emitter.position() == before) return;  // a move of a register to itself
+    bool isFloat = text.substr(text.find(' ') + 1).starts_with("%ax");
+    if (changesFirstRegister(text) && emitter.changed != (isFloat ? floatBit(a) : integerBit(a))) {
+      wrongChanges = text;
+    }
     std::string& expected = texts.emplace_back();
     for (size_t i = 0; i < text.size(); i++) {
       if (text[i] != '%') {
@@ -343,6 +361,7 @@ struct Encoded {
     std::vector<std::string> lines = disassemble(object.code, disassembler(is64));
     ASSERT_EQ(lines.size(), texts.size());
     for (size_t i = 0; i < lines.size(); i++) ASSERT_EQ(lines[i], texts[i]);
+    EXPECT_EQ(wrongChanges, "") << "see `noteChange`";
   }
 };
 
