@@ -116,12 +116,18 @@ extend Runtime:
         Memory.store_8(place + 3, 0x80 | character & 63)
         return place + 4
 
+    # The optimiser copies this into loops: it holds the common case only.
     rt_string_at(text=string, index=int, location=int) -> i32:
         object = Machine.text_address(text)
+        count = Memory.load_i64(object + TextObject.count)
+        if u64(index) < u64(count) and Memory.load_i64(object + TextObject.size) == count:
+            return i32(Memory.load_u8(Memory.load_i64(object + TextObject.data) + index))
+        return self.find_character(object, index, location)
+
+    find_character(object=int, index=int, location=int) -> i32:
         if index < 0 or index >= Memory.load_i64(object + TextObject.count):
             self.fail_index(index, Memory.load_i64(object + TextObject.count), location)
-        at = Memory.load_i64(object + TextObject.data) + self.byte_offset(object, index)
-        return i32(self.character_at(at))
+        return i32(self.character_at(Memory.load_i64(object + TextObject.data) + self.find_offset(object, index)))
 
     # The size in bytes and the character, in the upper and the lower half.
     rt_string_decode(text=string, offset=int) -> int:

@@ -68,6 +68,17 @@ extend Runtime:
         self.rt_release(object)
         return data
 
+    rt_string_append_char(place=int, character=char):
+        code = int(character)
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        added = self.encoded_size(code)
+        data = self.room_behind(place, object, size + added)
+        object = Memory.load_i64(place)
+        Memory.store_8(self.write_character(data + size, code), 0)
+        Memory.store_64(object + TextObject.size, size + added)
+        Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + 1)
+
     rt_string_append_int(place=int, value=int):
         self.append_digits(place, value, value < 0)
 

@@ -220,15 +220,26 @@ extend Runtime:
     rt_string_to_lower(text=string) -> string:
         return self.change_case(text, int(char("A")))
 
-    # Changes the case of the 26 letters from `first` on.
+    # Changes the case of the 26 letters from `first` on, eight bytes at a time.
     change_case(text=string, first=int) -> string:
         size = self.rt_string_byte_length(text)
         result = self.counted_part(Machine.text_address(text), 0, size, length(text))
         at = Memory.load_i64(result + TextObject.data)
-        for i in range(size):
-            byte = Memory.load_u8(at + i)
+        end = at + size
+        # Added to seven bits, these reach the eighth from the first letter on, and behind the last one.
+        from_first = (0x80 - first) * 0x0101010101010101
+        behind_last = from_first - 26 * 0x0101010101010101
+        while at + 8 <= end:
+            word = Memory.load_i64(at)
+            low = word & 0x7f7f7f7f7f7f7f7f
+            letters = (low + from_first ^ low + behind_last) & ~word
+            Memory.store_64(at, word ^ letters >> 2 & 0x2020202020202020)
+            at += 8
+        while at < end:
+            byte = Memory.load_u8(at)
             if byte >= first and byte < first + 26:
-                Memory.store_8(at + i, byte ^ 32)
+                Memory.store_8(at, byte ^ 32)
+            at += 1
         return Machine.text_at(result)
 
     # Stores a new string in the place.

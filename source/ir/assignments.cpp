@@ -144,16 +144,31 @@ void lowerMapStore(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> v
   releaseTemporariesTo(state, mark, location);
 }
 
+/// Numbers and characters are appended to a text without a text of their own.
+bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value) {
+  Id<Type> type = infoOf(state, value).type;
+  return isIntegerType(state.context, type) || kindOf(state, type) == TypeKind::Char;
+}
+
 /// text += value
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
   Id<IrPlace> place = placeOf(state, target);
   if (syntaxOf(state, value).kind != NodeKind::FormatStringExpr) {
-    IrValue text = lowerExpressionValue(state, value);
-    emitOperation(state, BuiltinOperation::StringAppend, {},
-                  {placeAddress(state, place, location), text.local}, location);
-    releaseIfTemporary(state, text, location);
+    auto operation = BuiltinOperation::StringAppend;
+    if (syntaxOf(state, value).kind == NodeKind::CallExpr &&
+        infoOf(state, value).builtin == Builtin::ToText) {
+      Id<SyntaxNode> shown = argumentValueNodes(state, value).at(0);
+      if (isAppendedAtOnce(state, shown)) {
+        operation = BuiltinOperation::StringAppendInt;
+        value = shown;
+      }
+    }
+    IrValue added = lowerExpressionValue(state, value);
+    emitOperation(state, operation, {}, {placeAddress(state, place, location), added.local},
+                  location);
+    releaseIfTemporary(state, added, location);
     releaseTemporariesTo(state, mark, location);
     return;
   }
@@ -170,7 +185,7 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNod
     if (syntax.kind == NodeKind::FormatTextExpr) {
       if (syntax.text.empty()) continue;
       parts.push_back({emitStringConstant(state, syntax.text, syntaxOf(state, value).location)});
-    } else if (isIntegerType(state.context, infoOf(state, node).type)) {
+    } else if (isAppendedAtOnce(state, node)) {
       Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
       parts.push_back({number, BuiltinOperation::StringAppendInt});
     } else {

@@ -90,7 +90,7 @@ enum class BuiltinOperation : uint8_t {
   // string, string, &int position -> string (owned): the part that begins at that byte. The
   // position moves on to the next part, behind the last one to -1.
   StringNextPart,
-  StringAppendInt,  // &string, integer
+  StringAppendInt,  // &string, integer or character
   ListCopy,         // list -> list (owned)
   MapCopy,          // map -> map (owned)
   // Channels and tasks.

@@ -216,6 +216,12 @@ void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value,
   module.nodes[node].code = 2;
 }
 
+void lirHeaderStore(LowIrModule& module, LirValueType type, Id<LirNode> value,
+                    Id<LirNode> address) {
+  Id<LirNode> node = lirNewNode(module, LirOpKind::Store, type, value, address);
+  module.nodes[node].code = 3;
+}
+
 Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address) {
   Id<LirNode> node = lirLoad(module, type, address);
   module.nodes[node].code = 4;

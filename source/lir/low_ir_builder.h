@@ -82,6 +82,8 @@ void lirStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirN
 /// string or container. Ordinary stores are taken not to change what a marked load reads.
 Id<LirNode> lirRawLoad(LowIrModule& module, LirValueType type, Id<LirNode> address);
 void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
+/// A marked store that surely writes such a word: values of the program are never there.
+void lirHeaderStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
 /// These are typed: what the program's own code writes as one type is never read as another.
 Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address);
 void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);

@@ -109,7 +109,7 @@ enum class LirOpKind : uint8_t {
   StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
                   // the entry block, behind the parameters
   Load,           // from address a. `code` 1: marked, the header word of an object; 4: `isTyped`
-  Store,          // a at address b; the type is that of a. `code` 2: marked; 4: `isTyped`
+  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`
   Copy,           // `immediate` bytes (1 or more) from address b to address a
   Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
   Offset,         // pointer a plus the 64-bit integer b
@@ -539,6 +539,8 @@ constexpr LirCompareCode mirroredCompare(LirCompareCode code) {
 }
 /// Whether a load or store concerns the header word of an object.
 constexpr bool isMarked(const LirNode& access) { return (access.code & 3) != 0; }
+/// Of a store: whether it surely writes the header word of an object, which no typed load reads.
+constexpr bool isHeaderStore(const LirNode& store) { return store.code == 3; }
 /// Of a load or store: whether no typed one of another type reads or writes the same place while it
 /// holds this value.
 constexpr bool isTyped(const LirNode& access) { return access.code == 4; }

@@ -29,6 +29,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     // Strings.
     {F::StringConcat, {"rt_string_concat", {String, String}, String}},
     {F::StringAppend, {"rt_string_append", {Address, String}}},
+    {F::StringAppendChar, {"rt_string_append_char", {Address, Int32}}},
     {F::StringAppendInt, {"rt_string_append_int", {Address, Int64}}},
     {F::StringAppendUint, {"rt_string_append_uint", {Address, Int64}}},
     {F::StringJoinParts, {"rt_string_join_parts", {Int64, Address}, String}},

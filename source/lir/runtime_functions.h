@@ -30,6 +30,7 @@ enum class RuntimeFunction : uint16_t {
   // Strings.
   StringConcat,
   StringAppend,
+  StringAppendChar,
   StringAppendInt,
   StringAppendUint,
   StringJoinParts,

@@ -30,7 +30,7 @@ struct AppendingLoop {
   Id<LirNode> start{};
   Id<LirNode> limit{};
   bool isTestedBehind = false;  // the first round comes without a test
-  int filler = -1;  // the byte that makes up what it pushes, when it does nothing else
+  int filler = -1;              // the byte that makes up what it pushes, when it does nothing else
 };
 
 struct AppendState {
@@ -38,10 +38,10 @@ struct AppendState {
   LowIrModule& module;
   DominatorTree tree;
   std::vector<NaturalLoop> loops;
-  std::vector<int> innermost{};  // the smallest loop around each block; -1: none
-  std::vector<int> parent{};     // the smallest loop around each loop; -1: none
+  std::vector<int> innermost{};   // the smallest loop around each block; -1: none
+  std::vector<int> parent{};      // the smallest loop around each loop; -1: none
   std::vector<uint8_t> doomed{};  // blocks from which the program ends
-  int32_t firstMark = 0;         // the mark of a node is this and the position of its block
+  int32_t firstMark = 0;          // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
   Map<Id<LirNode>, std::vector<int>> sharedIn{};
 
@@ -338,7 +338,11 @@ void examineCounter(const AppendState& state, int index, std::vector<AppendingLo
   if (entries.size() != 2) return;
   int latch = state.isInLoop(entries[0], index) ? entries[0] : entries[1];
   int exit = findExit(state, index);
-  bool isTestedBehind = exit == latch;
+  // The way back may lead through an empty block.
+  const std::vector<int>& before = graph.predecessors[size_t(latch)];
+  bool isEmpty = optimizer.module.blocks[graph.blocks[size_t(latch)]].nodes.size() == 1;
+  bool isTestedBehind =
+      exit == latch || (isEmpty && before.size() == 1 && before[0] == exit && exit != loop.header);
   if (exit < 0 || (exit != loop.header && !isTestedBehind)) return;
   Id<LirNode> last =
       terminatorOf(optimizer, graph.blocks[size_t(exit)], LirOpKind::ConditionalBranch);
@@ -406,7 +410,7 @@ struct Writer {
     return lirRawLoad(module, type, lirAddOffset(module, object, offset));
   }
   void setWord(Id<LirNode> object, int64_t offset, Id<LirNode> value) {
-    lirMarkedStore(module, Int64, value, lirAddOffset(module, object, offset));
+    lirHeaderStore(module, Int64, value, lirAddOffset(module, object, offset));
   }
   Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
     return lirIntCompare(module, code, a, b);
@@ -565,6 +569,55 @@ void reserve(Writer& writer, const AppendingLoop& loop) {
       lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
   lirCallFunction(module, writer.optimizer.known.listReserve,
                   {loop.object, writer.add(writer.word(loop.object, ListLayout::count), pushes)});
+}
+
+/// The lists that loops push to in a known number of rounds, but use otherwise, too.
+std::vector<AppendingLoop> findGrowingLists(
+    const AppendState& state, std::span<const std::pair<Id<LirBlock>, Id<LirNode>>> calls) {
+  const LirOptimizer& optimizer = state.optimizer;
+  std::vector<AppendingLoop> lists;
+  for (auto [block, call] : calls) {
+    int index = state.innermost[size_t(optimizer.blockPosition[block])];
+    Id<LirNode> list = argumentOf(optimizer, call, 0);
+    if (pushedBytes(optimizer, call) == 0 || entryOf(state, index) < 0 ||
+        state.isInLoop(state.positionOf(list), index)) {
+      continue;
+    }
+    const NaturalLoop* loop = &state.loops[size_t(index)];
+    auto same = std::find_if(lists.begin(), lists.end(), [&](const AppendingLoop& other) {
+      return other.loop == loop && other.object == list;
+    });
+    if (same == lists.end()) same = lists.insert(same, {.loop = loop, .object = list});
+    same->calls.emplace_back(block, call);
+  }
+  for (AppendingLoop& list : lists) {
+    std::vector<AppendingLoop> single{std::move(list)};
+    examineCounter(state, int(single[0].loop - state.loops.data()), single);
+    list = std::move(single[0]);
+  }
+  std::erase_if(lists, [](const AppendingLoop& list) { return list.pushesEachRound == 0; });
+  return lists;
+}
+
+/// Lets the buffer of such a list grow before the loop, which control enters from the block. Gives
+/// the block from which it now does.
+Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.loop->header)];
+  Id<LirBlock> start = writer.block();
+  Id<LirBlock> end = writer.block();
+  replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
+  replacePhiBlocks(optimizer, header, from, end);
+  writer.begin(start);
+  if (canBeNull(optimizer, loop)) {
+    Id<LirNode> null = lirIntConst(writer.module, nodeAt(optimizer, loop.object).type, 0);
+    writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), end);
+  }
+  reserve(writer, loop);
+  lirBranch(writer.module, end);
+  writer.begin(end);
+  lirBranch(writer.module, header);
+  return end;
 }
 
 /// Loads the state of all that a loop appends to before it. Control comes there from one block.
@@ -799,6 +852,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
     }
   }
   if (found.empty() && others.empty()) return false;
+  std::vector<AppendingLoop> growing = findGrowingLists(state, others);
 
   // The blocks on the ways into and out of the loops come first, while the loops still end as the
   // graph says.
@@ -810,6 +864,16 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   for (const std::vector<AppendingLoop>& loops : found) {
     int entry = entryOf(state, int(loops[0].loop - state.loops.data()));
     kept.push_back(writeEntry(writer, loops, optimizer.graph.blocks[size_t(entry)]));
+  }
+  Map<int, Id<LirBlock>> entries;
+  for (const AppendingLoop& list : growing) {
+    int index = int(list.loop - state.loops.data());
+    Id<LirBlock> from = optimizer.graph.blocks[size_t(entryOf(state, index))];
+    Id<LirBlock> entry = reserveBefore(writer, list, entries.valueOr(index, from));
+    if (Id<LirBlock>* known = entries.find(index))
+      *known = entry;
+    else
+      entries.add(index, entry);
   }
   struct KeptAppend {
     const AppendingLoop* loop = nullptr;

@@ -77,6 +77,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   if (place.isDoomed && facts.cost > maximumDoomedCost && !isOnlyUse(optimizer, callee)) {
     return false;
   }
+  if (callee == optimizer.known.stringAt) return place.inLoop;
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;

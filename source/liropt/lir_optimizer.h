@@ -43,6 +43,7 @@ struct FunctionFacts {
 /// has no use for them.
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
+  Id<LirFunction> stringAt{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};

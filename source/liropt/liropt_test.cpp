@@ -170,12 +170,14 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
   const struct {
     const char* name;
     LirValueType stored;
-    bool isTyped;
+    decltype(lirStore)* store;
     bool leaves;
   } cases[] = {
-      {"typed", Float64, true, true},
-      {"of the library", Float64, false, false},
-      {"of the same type", Int64, true, false},
+      {"typed", Float64, lirTypedStore, true},
+      {"of the library", Float64, lirStore, false},
+      {"of the same type", Int64, lirTypedStore, false},
+      {"of a header", Int64, lirHeaderStore, true},
+      {"of what may be a header", Int64, lirMarkedStore, false},
   };
   for (const auto& c : cases) {
     SCOPED_TRACE(c.name);
@@ -205,7 +207,7 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
     Id<LirNode> place = lirNewNode(p.module, LirOpKind::Offset, Pointer, elements,
                                    p.binary(LirOpKind::Multiply, index, p.number(8)));
     Id<LirNode> value = isFloat(c.stored) ? lirFloatConst(p.module, c.stored, 0.5) : p.number(5);
-    (c.isTyped ? lirTypedStore : lirStore)(p.module, c.stored, value, place);
+    c.store(p.module, c.stored, value, place);
     lirStore(p.module, Int64, p.binary(LirOpKind::Add, index, p.number(1)), count);
     lirBranch(p.module, test);
     p.begin(end);

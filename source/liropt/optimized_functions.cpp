@@ -25,8 +25,9 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, listNew, listReserve, sine, cosine, sinePair] = known;
-  for (Id<LirFunction> id : {stringAppend, listNew, listReserve, sine, cosine, sinePair}) {
+  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair] = known;
+  for (Id<LirFunction> id :
+       {stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

@@ -78,6 +78,7 @@ struct MemoryAccess {
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
   bool isTyped = false;
+  bool isHeaderStore = false;
 
   bool operator==(const MemoryAccess&) const = default;
 };

@@ -59,6 +59,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
     if (Id<LirFunction> found = find(function)) optimizer.facts[found].isPure = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
+                     .stringAt = find(RuntimeFunction::StringAt),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
@@ -203,7 +204,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     if (kept) finishOptimizedFunction(*kept);
   }
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer);
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
@@ -212,6 +213,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     setCurrentFunction(optimizer, function);
     finishFunction(optimizer);
   }
+  removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
 }
 

@@ -3,7 +3,8 @@
 namespace rung {
 
 bool pairSines(LirOptimizer& optimizer) {
-  const auto& [stringAppend, listNew, listReserve, sine, cosine, sinePair] = optimizer.known;
+  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair] =
+      optimizer.known;
   if (!sine || !cosine || !sinePair) return false;
   LowIrModule& module = optimizer.module;
   Id<LirNode> results;  // the sine, then the cosine

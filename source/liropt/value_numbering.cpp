@@ -90,7 +90,7 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
     } else if (node.kind == LirOpKind::Store) {
       forgetChanged(optimizer, id, known);
       MemoryAccess store = accessOf(optimizer, node);
-      store.isMarked = false;  // the next ordinary store may write there, too
+      store.isMarked = store.isHeaderStore = false;  // the next ordinary store may write there, too
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else {
       forgetChanged(optimizer, id, known);
@@ -148,7 +148,7 @@ bool numberValues(LirOptimizer& optimizer) {
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
   bool isStore = node.kind == LirOpKind::Store;
   return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, isMarked(node),
-          isTyped(node)};
+          isTyped(node), isStore && isHeaderStore(node)};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
@@ -159,6 +159,7 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
            from.offset < to.offset + sizeOf(store.type);
   }
   if (load.isMarked && !store.isMarked) return false;
+  if (load.isTyped && store.isHeaderStore) return false;
   if (load.isTyped && store.isTyped && load.type != store.type) return false;
   return nodeAt(optimizer, to.base).kind != LirOpKind::StackSlot ||
          nodeAt(optimizer, from.base).kind != LirOpKind::StackSlot;

@@ -171,7 +171,10 @@ struct RandomProgram {
     if (!address) return;
     switch (mark) {
       case Mark::None: return lirStore(module, type, value, address);
-      case Mark::Header: return lirMarkedStore(module, type, value, address);
+      case Mark::Header: {
+        auto* write = random.chance(50) ? lirHeaderStore : lirMarkedStore;
+        return write(module, type, value, address);
+      }
       case Mark::Typed: return lirTypedStore(module, type, value, address);
     }
   }

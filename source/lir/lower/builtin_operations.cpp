@@ -49,7 +49,7 @@ void pushRecord(CodegenState& state, Id<LirNode> list, Id<LirNode> element, Id<T
            [&] { callRuntimeFunction(state, RuntimeFunction::ListGrow, {list}); });
   copyValue(state, elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
             element, type);
-  lirMarkedStore(module, Int64, arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
+  lirHeaderStore(module, Int64, arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
                  lirAddOffset(module, list, ListLayout::count));
 }
 
@@ -189,12 +189,14 @@ void lowerListPop(CodegenState& state, const IrNode& node) {
   Id<LirBlock> failing = lirNewBlock(module);
   lirCondBranch(module, isNotZero(state, count), taking, failing);
   module.currentBlock = failing;
+  // It only reports the empty list, so it needs no place for the element.
   callRuntimeFunction(state, RuntimeFunction::ListPop,
-                      {list, slot, locationValue(state, node.location)}, node.location);
+                      {list, nullPointer(state), locationValue(state, node.location)},
+                      node.location);
   lirUnreachable(module);
   module.currentBlock = taking;
   Id<LirNode> last = arithmetic(state, LirOpKind::Subtract, count, constInt64(state, 1));
-  lirMarkedStore(module, Int64, last, lirAddOffset(module, list, ListLayout::count));
+  lirHeaderStore(module, Int64, last, lirAddOffset(module, list, ListLayout::count));
   Id<Type> type = destinationType(state, node);
   copyValue(state, slot,
             elementAddress(state, loadListData(state, list), last, typeSizeOf(state, type)), type);
@@ -506,6 +508,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::LibraryResolve: return lowerLibraryResolve(state, node);
 
     case Op::StringAppendInt: {
+      if (typeKindOf(state.context, operandType(state, node, 1)) == TypeKind::Char) {
+        return run(Run::StringAppendChar, {value(0), value(1)});
+      }
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }

@@ -227,6 +227,36 @@ Main:
             list.push(u8(7))
         return list
 
+    # Reads what it appends to.
+    sums(start=int, end=int, stop=int) -> [int]:
+        row = [1]
+        for i in range(start, end):
+            row.push(row[length(row) - 1] + i)
+            if i % 3 == 0:
+                row.push(-row[0])
+            if i == stop:
+                fail("too far")
+        return row
+
+    until(limit=int, end=int) -> [u8]:
+        row = [u8(2)]
+        for _ in range(end):
+            if int(row[length(row) - 1]) > limit:
+                break
+            row.push(row[length(row) - 1] * 2)
+        return row
+
+    # The text that is appended to, and others that share it, with characters of all sizes.
+    letters(text=string) -> [string]:
+        longer = text
+        for _ in range(9):
+            longer += to_text(text[0])
+            longer += to_text(longer[length(longer) / 2])
+            longer += f"{text[length(text) - 1]}{longer[0]}"
+            longer += to_text(-length(longer))
+            longer += to_text(u64(1) << 63)
+        return [text, longer]
+
     init(args=[string]):
         print(self.fences(0) + "|", self.fences(1), self.fences(12), length(self.fences(1000)))
         print(self.sizes(0), self.sizes(2), length(self.sizes(300)))
@@ -262,3 +292,6 @@ Main:
         long = self.long(17_000_000)
         print(length(long), long[0], long[16_999_999], long[17_000_001])
         print(self.halves([1, 2, 3, 4, 5]), self.steps(3), self.pairs(3))
+        print(self.sums(0, 0, -1), self.sums(5, 1, -1), self.sums(-3, 9, 10), length(self.sums(0, 5000, -1)))
+        print(self.until(100, 1000000), self.until(1, 9223372036854775807), self.until(300, 5))
+        print(self.letters("ab"), self.letters("é→😀"))

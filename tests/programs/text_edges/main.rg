@@ -34,9 +34,23 @@ Parts:
                     return false
         return true
 
+    # Every letter changes its case alone, wherever it stands.
+    cases() -> bool:
+        for start in range(9):
+            text = ""
+            upper = ""
+            lower = ""
+            for code in range(start, 0x180 - start):
+                text += to_text(char(code))
+                upper += to_text(char(code - 32 if code >= 97 and code <= 122 else code))
+                lower += to_text(char(code + 32 if code >= 65 and code <= 90 else code))
+            if text.upper() != upper or text.lower() != lower:
+                return false
+        return true
+
 Main:
     init(args=[string]):
-        print(Parts.random())
+        print(Parts.random(), Parts.cases())
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
             print(length(text), length(text.bytes()), length(text.utf16()), [text])
