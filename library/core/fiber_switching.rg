@@ -21,7 +21,8 @@ extend Runtime:
         self.resume_fiber(fiber, next)
         if Memory.load_i64(Machine.runtime_block() + ThreadBlock.is_stuck) != 0:
             self.fail_stuck()
-        self.rt_elements_check()
+        if Memory.load_i64(fiber + Fiber.held_elements) != 0:
+            self.rt_elements_check()
 
     # Tasks that keep each other busy leave a moment for all others.
     count_switch():
