@@ -69,6 +69,7 @@ foreign Machine("intrinsic"):
     data_image_header() -> int
     object_address(object=Any) -> int
     text_address(text=string) -> int = "object_address"
+    text_word(text=string, offset=int) -> int = "header_word"
     list_address(list=[u8]) -> int = "object_address"
     list_data(list=[u8]) -> int = "data_address"
     text_at(address=int) -> string = "object_at"

@@ -36,6 +36,7 @@ enum class RuntimeFunction : uint16_t {
   StringJoinParts,
   StringFormatParts,
   StringAt,
+  StringFindChar,
   StringDecode,
   StringContains,
   StringContainsChar,

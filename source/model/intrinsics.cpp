@@ -47,6 +47,7 @@ constexpr KindTable<Intrinsic, IntrinsicRow> rows({
     {LocationTable, {"location_table", ":i", None, true}},
     {NameTable, {"name_table", ":i", None, true}},
     {ObjectAddress, {"object_address", "o:i", None, true}},
+    {HeaderWord, {"header_word", "oi:i", None, true}},
     {DataImageHeader, {"data_image_header", ":i", None, true}},
     {SourceFileTable, {"source_file_table", ":i", None, true}},
     {ObjectAt, {"object_at", "i:o", None, true}},

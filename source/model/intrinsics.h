@@ -47,6 +47,7 @@ enum class Intrinsic : uint8_t {
   LocationTable,
   NameTable,
   ObjectAddress,
+  HeaderWord,
   DataImageHeader,
   SourceFileTable,
   ObjectAt,

@@ -159,6 +159,9 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
       return isAnyReferenceType(state.context, operandType(state, node, 0))
                  ? lirLoad(module, Pointer, operandSlot(state, node, 0))
                  : value(0);
+    case Intrinsic::HeaderWord:
+      return lirRawLoad(module, Int64,
+                        lirNewNode(module, LirOpKind::Offset, Pointer, value(0), value(1)));
     case Intrinsic::DataImageHeader:
       return symbolAddress(getNamedData(state, Text(dataImageName), dataImageHeaderSize));
     case Intrinsic::SourceFileTable: return symbolAddress(fileNameTable(state));
