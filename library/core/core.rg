@@ -61,7 +61,7 @@ foreign Machine("intrinsic"):
     call_function_1(function=int, first=int) -> int
     call_function_2(function=int, first=int, second=int) -> int
     call_function_3(function=int, first=int, second=int, third=int) -> int
-    runtime_block() -> int
+    thread_block() -> int = "runtime_block"
     static_name_address(kind=int) -> int
     location_table() -> int
     source_file_table() -> int

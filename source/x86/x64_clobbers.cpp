@@ -71,9 +71,9 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
     case LirIntrinsicKind::CopyMemory:
     case LirIntrinsicKind::MoveMemory:
     case LirIntrinsicKind::FillMemory: return blockRegisters;
-    case LirIntrinsicKind::SetContext:
-    case LirIntrinsicKind::EnterContext:
-    case LirIntrinsicKind::LeaveContext: return allGuarded;
+    case LirIntrinsicKind::SetThreadBlock:
+    case LirIntrinsicKind::EnterThreadBlock:
+    case LirIntrinsicKind::LeaveThreadBlock: return allGuarded;
     case LirIntrinsicKind::AtomicAdd: return integerBit(r10);
     case LirIntrinsicKind::AtomicCompareAndSwap: return integerBit(r10) | integerBit(r11);
     // No value lives in these registers across a system call.
@@ -85,7 +85,7 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
     case LirIntrinsicKind::FrameAddress:
     case LirIntrinsicKind::StackAddress:
     case LirIntrinsicKind::Trap:
-    case LirIntrinsicKind::ReadContext:
+    case LirIntrinsicKind::ReadThreadBlock:
     case LirIntrinsicKind::MemoryFence: return 0;
   }
   failCheck("unknown intrinsic");

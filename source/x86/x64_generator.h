@@ -59,7 +59,7 @@ struct X64Generator : FunctionPlan {
   bool returnsByJump = false;  // the call before the return has become a jump
   bool framesCalls = false;    // the frame only exists around calls
 
-  /// r15 holds the address of the `RuntimeBlock`.
+  /// r15 holds the address of the `ThreadBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }
 };
 
@@ -105,7 +105,7 @@ void enterCallFrame(X64Generator& generator);
 void leaveCallFrame(X64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(X64Generator& generator);
-void loadRuntimeBlockAddress(X64Generator& generator, int reg);
+void loadThreadBlockAddress(X64Generator& generator, int reg);
 /// The thread's word for the address of its block.
 void loadThreadSlot(X64Generator& generator, int to);
 void storeThreadSlot(X64Generator& generator, int from);
@@ -152,8 +152,8 @@ void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode
                   OperandScratch& scratch);
 void selectSelect(X64Generator& generator, Id<LirNode> node);
 void selectIntrinsic(X64Generator& generator, Id<LirNode> node);
-/// Makes r10 the `RuntimeBlock` of this thread.
-void emitSetContext(X64Generator& generator);
+/// Makes r10 the `ThreadBlock` of this thread.
+void emitSetThreadBlock(X64Generator& generator);
 void selectCall(X64Generator& generator, Id<LirNode> node);
 void selectReturn(X64Generator& generator, const LirNode& node);
 /// To foreign code on systems with a convention of its own.

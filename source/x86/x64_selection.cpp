@@ -324,6 +324,8 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 
 // --- Floats ---
 
+namespace {
+
 /// The instruction gives the least number for all that is out of range, and for NaN. That is the
 /// only one from which 1 cannot be taken.
 void correctConversion(X86Emitter& emitter, int place, int from, int size) {
@@ -340,6 +342,8 @@ void correctConversion(X86Emitter& emitter, int place, int from, int size) {
     patchRel32(emitter, jump, emitter.position());
   }
 }
+
+}  // namespace
 
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
