@@ -91,6 +91,12 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
   failCheck("unknown intrinsic");
 }
 
+/// Whether the node turns a value by a number of bits that is only known at run time.
+bool isVariableRotation(const FunctionPlan& plan, const LirNode& node) {
+  return node.kind == LirOpKind::Or && plan.locations[node.a].kind == LocationKind::None &&
+         plan.locations[node.b].kind == LocationKind::None && rotationOf(plan, node).count;
+}
+
 RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
   const LirNode& node = plan.at(id);
   LocationKind where = plan.locations[id].kind;
@@ -119,6 +125,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Or:
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
+      if (isVariableRotation(plan, node)) return {integerBit(rcx), true};
       if (isLoadedByUser(plan, node.b)) {
         // The address may need the register of the result. While it is put together from two
         // registers, the result already holds the other operand.

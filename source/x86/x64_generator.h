@@ -78,9 +78,14 @@ inline bool fitsInt32(int64_t value) { return value == int32_t(value); }
 std::vector<ArgumentPlace> ownPlaces(std::span<const LirValueType> types);
 /// Lets operations read their second operand from memory, and branches what they compare.
 void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block);
-/// By how many bits the node turns a value to the right, when it joins two shifts of it; 0 for all
-/// others.
-int rotatedBits(const FunctionPlan& plan, const LirNode& node);
+/// How a node turns a value that joins two shifts of it.
+struct Rotation {
+  Id<LirNode> value{};  // none for all other nodes
+  bool isLeft = false;
+  int bits = 0;
+  Id<LirNode> count{};  // in place of `bits`: its lower bits count
+};
+Rotation rotationOf(const FunctionPlan& plan, const LirNode& node);
 /// Whether the value is a load that its only user does.
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of

@@ -86,7 +86,11 @@ int64_t computeAlignment(CodegenState& state, Id<Type> id) {
     }
     case TypeKind::Outcome:
     case TypeKind::Interface: return 8;
-    default: return std::max<int64_t>(typeSizeOf(state, id), 1);
+    default: {
+      int64_t size = std::max<int64_t>(typeSizeOf(state, id), 1);
+      check(size <= 8, "types of several words have an alignment of their own");
+      return size;
+    }
   }
 }
 
