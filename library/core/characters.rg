@@ -119,15 +119,15 @@ extend Runtime:
     # The optimiser copies this into loops: it holds the common case only.
     rt_string_at(text=string, index=int, location=int) -> i32:
         count = Machine.text_word(text, TextObject.count)
-        if u64(index) >= u64(count):
-            self.fail_index(index, count, location)
-        if Machine.text_word(text, TextObject.size) == count:
+        plain = count if Machine.text_word(text, TextObject.size) == count else 0
+        if u64(index) < u64(plain):
             return i32(Memory.load_u8(Machine.text_word(text, TextObject.data) + index))
-        return self.rt_string_find_char(Machine.text_address(text), index)
+        return self.rt_string_find_char(Machine.text_address(text), index, location)
 
-    # The character at an index that exists. For the optimiser this changes nothing: the place that
-    # `find_offset` keeps in the text may be any.
-    rt_string_find_char(text=int, index=int) -> i32:
+    # For the optimiser this changes nothing: the place that `find_offset` keeps in the text may be any.
+    rt_string_find_char(text=int, index=int, location=int) -> i32:
+        if index < 0 or index >= Memory.load_i64(text + TextObject.count):
+            self.fail_index(index, Memory.load_i64(text + TextObject.count), location)
         return i32(self.character_at(Memory.load_i64(text + TextObject.data) + self.find_offset(text, index)))
 
     # The size in bytes and the character, in the upper and the lower half.
