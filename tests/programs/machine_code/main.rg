@@ -214,6 +214,26 @@ Sheets:
         self.other = self.change(depth - 1, page)
         return self.change(depth - 1, self.other)
 
+# Rows that a loop needs only behind a choice: a missing one does no harm when the loop ends before.
+Rows:
+    mark(y=int, last=int, rows=[[int]], marks=[[int]]) -> int:
+        count = 0
+        for x in range(1, 4):
+            sum = rows[0][x - 1] + rows[0][x] + rows[0][x + 1]
+            if sum == last:
+                break
+            if sum > 9 or rows[1][x] == 2:
+                count += sum
+            marks[y][x] = count
+        return count
+    neighbours(y=int, rows=[[int]], marks=[[int]]) -> int:
+        sum = 0
+        for x in range(1, 4):
+            count = rows[y - 1][x - 1] + rows[y - 1][x] + rows[y - 1][x + 1] + rows[y][x - 1] + rows[y][x + 1]
+            marks[y][x] = 1 if count == 18 or count > 20 and rows[y][x] == 3 else 0
+            sum += count
+        return sum
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -233,6 +253,10 @@ Main:
             print(Turns.narrow(u32(n)), Turns.wide(u64(n)), Turns.short(u16(n)), Turns.signed(n), Turns.mixed(n))
         for n in [0, 1, 31, 32, 45, 64, -3]:
             print(Turns.narrow_by(0x89abcdef, n), Turns.wide_by(0x0123456789abcdef, n))
+        rows = [[2, 3, 4, 5, 6], [1, 2, 3, 4, 5]]
+        marks = [[0, 0, 0, 0, 0], [0, 0, 0, 0, 0]]
+        print(Rows.mark(0, 0, rows, marks), Rows.mark(1, 12, rows, marks), Rows.mark(2, 9, rows, marks), marks)
+        print(Rows.neighbours(1, rows, marks), marks, Rows.neighbours(1, rows, rows), rows)
         sheets = Sheets()
         sheet = sheets.keep(2, Sheet(), Sheet())
         print(sheet.mark, sheets.other.mark)
