@@ -431,7 +431,7 @@ void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id
   LowIrModule& module = state.module;
   if (isBoxedRecordType(state, type)) {
     Id<Type> structType = structTypeOf(state.context, type);
-    Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), ObjectLayout::fields);
+    Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), Object::firstField);
     lirCallFunction(module, getTextHelper(state, structType), {builder, value});
     return;
   }

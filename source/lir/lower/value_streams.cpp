@@ -28,7 +28,7 @@ template <typename Visit>
 void visitFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Visit visit) {
   if (isBoxedRecordType(state, type)) {
     return visit(structTypeOf(state.context, type),
-                 lirAddOffset(state.module, object, ObjectLayout::fields));
+                 lirAddOffset(state.module, object, Object::firstField));
   }
   std::vector<Id<Type>> members = memberTypesOf(state.context, type);
   for (size_t i = 0; i < members.size(); i++) {
