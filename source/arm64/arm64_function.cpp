@@ -67,6 +67,7 @@ bool needsFrameRecord(const LirNode& node) {
         case LirIntrinsicKind::MemoryFence:
         case LirIntrinsicKind::LeaveThreadBlock: return false;
       }
+      failCheck("unknown intrinsic");
     default: return false;
   }
 }
