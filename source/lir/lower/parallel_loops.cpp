@@ -296,8 +296,8 @@ void separateElements(CodegenState& state, Id<LirNode> list, Id<Type> type) {
   Id<Type> element = typeElementOf(state.context, type);
   if (!needsRefCounting(state, element)) return;
   LowIrModule& module = state.module;
-  Id<LirNode> first = lirLoad(module, Pointer, lirAddOffset(module, list, ListLayout::data));
-  Id<LirNode> count = lirLoad(module, Int64, lirAddOffset(module, list, ListLayout::count));
+  Id<LirNode> first = lirLoad(module, Pointer, lirAddOffset(module, list, ListObject::data));
+  Id<LirNode> count = lirLoad(module, Int64, lirAddOffset(module, list, ListObject::count));
   callRuntimeFunction(state, RuntimeFunction::ArrayDetach,
                       {detachHelperAddress(state, element), first, count,
                        constInt64(state, typeSizeOf(state, element))});
