@@ -114,7 +114,7 @@ extend Runtime:
         # Files without a folder belong to those of the app.
         Kernel.call_1(AppCall.change_directory, self.load_pointer(activity + 4 * self.pointer_size()))
         Memory.store_64(self.main_block() + ThreadBlock.asset_manager, self.load_pointer(activity + 8 * self.pointer_size()))
-        block = Machine.runtime_block()
+        block = Machine.thread_block()
         attributes = block + ThreadBlock.last_message
         start = Memory.load_i64(bridge + ActivityEvent.count * 8)
         Bionic.new_attributes(attributes)
@@ -123,7 +123,7 @@ extend Runtime:
         Bionic.start_thread(block + ThreadBlock.program_thread, attributes, start, 0)
 
     rt_android_load():
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.foreign_threads, 1)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.foreign_threads, 1)
 
     # Runs on a thread of the system while the program works with its memory: nothing here may use that,
     # nor outside code. Without its activity the program has nobody to show anything to.

@@ -163,7 +163,7 @@ extend Runtime:
 
     # Tasks that end may still hold a value, which comes before all others. True once when there are any.
     expects_returns() -> bool:
-        place = Machine.runtime_block() + ThreadBlock.woken_to_end
+        place = Machine.thread_block() + ThreadBlock.woken_to_end
         if Memory.load_i64(place) == 0 or self.rt_task_exiting():
             return false
         Memory.store_64(place, 0)

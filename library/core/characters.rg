@@ -118,16 +118,17 @@ extend Runtime:
 
     # The optimiser copies this into loops: it holds the common case only.
     rt_string_at(text=string, index=int, location=int) -> i32:
-        object = Machine.text_address(text)
-        count = Memory.load_i64(object + TextObject.count)
-        if u64(index) < u64(count) and Memory.load_i64(object + TextObject.size) == count:
-            return i32(Memory.load_u8(Memory.load_i64(object + TextObject.data) + index))
-        return self.find_character(object, index, location)
+        count = Machine.text_word(text, TextObject.count)
+        plain = count if Machine.text_word(text, TextObject.size) == count else 0
+        if u64(index) < u64(plain):
+            return i32(Memory.load_u8(Machine.text_word(text, TextObject.data) + index))
+        return self.rt_string_find_char(Machine.text_address(text), index, location)
 
-    find_character(object=int, index=int, location=int) -> i32:
-        if index < 0 or index >= Memory.load_i64(object + TextObject.count):
-            self.fail_index(index, Memory.load_i64(object + TextObject.count), location)
-        return i32(self.character_at(Memory.load_i64(object + TextObject.data) + self.find_offset(object, index)))
+    # For the optimiser this changes nothing: the place that `find_offset` keeps in the text may be any.
+    rt_string_find_char(text=int, index=int, location=int) -> i32:
+        if index < 0 or index >= Memory.load_i64(text + TextObject.count):
+            self.fail_index(index, Memory.load_i64(text + TextObject.count), location)
+        return i32(self.character_at(Memory.load_i64(text + TextObject.data) + self.find_offset(text, index)))
 
     # The size in bytes and the character, in the upper and the lower half.
     rt_string_decode(text=string, offset=int) -> int:

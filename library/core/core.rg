@@ -61,7 +61,7 @@ foreign Machine("intrinsic"):
     call_function_1(function=int, first=int) -> int
     call_function_2(function=int, first=int, second=int) -> int
     call_function_3(function=int, first=int, second=int, third=int) -> int
-    runtime_block() -> int
+    thread_block() -> int = "runtime_block"
     static_name_address(kind=int) -> int
     location_table() -> int
     source_file_table() -> int
@@ -69,6 +69,7 @@ foreign Machine("intrinsic"):
     data_image_header() -> int
     object_address(object=Any) -> int
     text_address(text=string) -> int = "object_address"
+    text_word(text=string, offset=int) -> int = "header_word"
     list_address(list=[u8]) -> int = "object_address"
     list_data(list=[u8]) -> int = "data_address"
     text_at(address=int) -> string = "object_at"

@@ -10,7 +10,7 @@ extend Runtime:
     # One thread reports its failure; others that fail meanwhile give it time. A second failure on the
     # way ends the program at once.
     begin_failure():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         failing = self.main_block() + ThreadBlock.failing
         if not self.claim_word(failing, thread):
             when comptime.extra_pass:

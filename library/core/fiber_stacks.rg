@@ -58,7 +58,7 @@ elif not comptime.is_web:
 
         # Who leaves the system stack keeps the frames there: the free part begins below them.
         switch_stacks(fiber=int, next=int):
-            thread = Machine.runtime_block()
+            thread = Machine.thread_block()
             if Memory.load_i64(thread + ThreadBlock.segment) != 0:
                 Machine.switch_fiber(fiber, next)
                 return
@@ -83,7 +83,7 @@ extend Runtime:
     # A larger piece of stack for a function whose frame does not fit. Tasks may call 32 times as deep as most
     # systems let the program itself.
     rt_stack_new_segment(needed=int, limit=int, segment=int, end=int) -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         size = max(needed + 848 + 15 & -16, 0x10000)
         depth = size + (Memory.load_i64(segment + StackSegment.depth) if segment != 0 else 0)
         if depth > 0x10000000:

@@ -19,20 +19,21 @@ extend Runtime:
             self.wait_for_work()
             next = self.take_ready()
         self.resume_fiber(fiber, next)
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.is_stuck) != 0:
+        if Memory.load_i64(Machine.thread_block() + ThreadBlock.is_stuck) != 0:
             self.fail_stuck()
-        self.rt_elements_check()
+        if Memory.load_i64(fiber + Fiber.held_elements) != 0:
+            self.rt_elements_check()
 
     # Tasks that keep each other busy leave a moment for all others.
     count_switch():
-        place = Machine.runtime_block() + ThreadBlock.switches
+        place = Machine.thread_block() + ThreadBlock.switches
         switches = Memory.load_i64(place) + 1
         Memory.store_64(place, switches)
         if switches & 63 == 0:
             self.look_around()
 
     resume_fiber(fiber=int, next=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(next + Fiber.state, FiberState.running)
         if next != fiber:
             Memory.store_64(thread + ThreadBlock.current_fiber, next)
@@ -41,7 +42,7 @@ extend Runtime:
 
     # Runs on the stack of the fiber that goes on, when nobody stands on the old one any more.
     reclaim_ended_fiber():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         ended = Memory.load_i64(thread + ThreadBlock.ended_fiber)
         if ended != 0:
             Memory.store_64(thread + ThreadBlock.ended_fiber, 0)
@@ -54,7 +55,7 @@ extend Runtime:
         fiber = self.current_fiber()
         self.run_task(Memory.load_i64(fiber + Fiber.function), Memory.load_i64(fiber + Fiber.argument))
         self.leave_owner(fiber)
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(thread + ThreadBlock.task_count, Memory.load_i64(thread + ThreadBlock.task_count) - 1)
         Memory.store_64(fiber + Fiber.state, FiberState.ended)
         Memory.store_64(thread + ThreadBlock.ended_fiber, fiber)
@@ -63,7 +64,7 @@ extend Runtime:
     # Every task waits, and for ever. The program's own one says so, from where it waits, unless it stands
     # below others on the system's stack.
     report_stuck():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         fiber = Memory.load_i64(thread + ThreadBlock.thread_fiber)
         if not self.is_reachable(thread, fiber):
             self.fail_stuck()

@@ -34,7 +34,7 @@ FiberState:
 
 extend Runtime:
     start_scheduler():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         fiber = self.rt_memory_alloc(Fiber.size)
         self.clear_words(fiber, fiber + Fiber.size)
         Memory.store_64(fiber + Fiber.state, FiberState.running)
@@ -46,7 +46,7 @@ extend Runtime:
             self.prepare_thread(thread)
 
     current_fiber() -> int:
-        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber)
+        return Memory.load_i64(Machine.thread_block() + ThreadBlock.current_fiber)
 
     rt_task_start(trampoline=int, block=int, location=int):
         self.make_ready(self.new_fiber(trampoline, block))
@@ -58,7 +58,7 @@ extend Runtime:
 
     # A fiber that has ended lends its record and its stack to the next one.
     new_fiber(function=int, argument=int) -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         spare = thread + ThreadBlock.spare_fibers
         fiber = Memory.load_i64(spare)
         if fiber != 0:
@@ -77,7 +77,7 @@ extend Runtime:
         return fiber
 
     make_ready(fiber=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(fiber + Fiber.state, FiberState.ready)
         Memory.store_64(fiber + Fiber.next, 0)
         last = Memory.load_i64(thread + ThreadBlock.ready_last)
@@ -94,7 +94,7 @@ extend Runtime:
 
     # The first fiber that can go on now, or 0.
     take_ready() -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         before = 0
         fiber = Memory.load_i64(thread + ThreadBlock.ready_first)
         while fiber != 0 and not self.is_reachable(thread, fiber):
@@ -109,11 +109,11 @@ extend Runtime:
 
     # Microseconds until the first sleeper wakes; -1 when nobody sleeps.
     time_to_sleep() -> int:
-        first = self.first_sleeper(Machine.runtime_block())
+        first = self.first_sleeper(Machine.thread_block())
         return max(Memory.load_i64(first) - self.monotonic_time(), 0) if first != 0 else -1
 
     rt_task_yield():
-        self.let_others_run(Memory.load_i64(Machine.runtime_block() + ThreadBlock.ready_first) == 0)
+        self.let_others_run(Memory.load_i64(Machine.thread_block() + ThreadBlock.ready_first) == 0)
 
     # `looks`: also those whom a socket or another thread has something for.
     let_others_run(looks=bool):
@@ -139,11 +139,11 @@ extend Runtime:
             self.offer_turn()
             if Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0:
                 self.call_worker()
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
+        if Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_waiters) != 0:
             self.look_at_sockets()
 
     rt_task_poll():
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.poll_countdown, 10000)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.poll_countdown, 10000)
         self.rt_task_yield()
 
     rt_task_exiting() -> bool:
@@ -168,7 +168,7 @@ OwnerTable:
 
 extend Runtime:
     tasks_of(owner=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.owned_tasks
+        place = Machine.thread_block() + ThreadBlock.owned_tasks
         if Memory.load_i64(place) == 0:
             table = self.rt_memory_alloc(OwnerTable.size)
             Memory.fill_memory(table, 0, OwnerTable.size)
@@ -208,5 +208,5 @@ extend Runtime:
                         self.end_sleep(fiber)
                     self.make_ready(fiber)
                 else:
-                    Memory.store_64(Machine.runtime_block() + ThreadBlock.woken_to_end, 1)
+                    Memory.store_64(Machine.thread_block() + ThreadBlock.woken_to_end, 1)
             fiber = next

@@ -145,7 +145,7 @@ PowerTable:
 extend Runtime:
     # The address of the upper half; the lower one stands behind it.
     power_of_ten(exponent=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.powers
+        place = Machine.thread_block() + ThreadBlock.powers
         if Memory.load_i64(place) == 0:
             table = self.rt_memory_alloc(PowerTable.size)
             Memory.fill_memory(table, 0, PowerTable.size)

@@ -100,9 +100,9 @@ extend Runtime:
         Memory.store_64(entry + Callback.receiver, receiver)
         Memory.store_64(entry + Callback.table, table)
         Memory.store_64(entry + Callback.registry, registry)
-        Memory.store_64(entry + Callback.thread, Machine.runtime_block())
+        Memory.store_64(entry + Callback.thread, Machine.thread_block())
         when comptime.extra_pass:
-            self.prepare_turns(Machine.runtime_block())
+            self.prepare_turns(Machine.thread_block())
         Memory.store_64(entry + Callback.next, Memory.load_i64(registration + Callback.next))
         Memory.store_64(registration + Callback.next, entry)
         return self.enter_callback(registry, entry, location)
@@ -145,7 +145,7 @@ extend Runtime:
     # knows no stack: its host may call from any thread.
     when not comptime.extra_pass and not comptime.is_web and not comptime.virtual_machine:
         refuse_other_threads():
-            thread = Machine.runtime_block()
+            thread = Machine.thread_block()
             high = Memory.load_i64(thread + ThreadBlock.main_stack_high)
             pointer = Machine.stack_pointer()
             if high != 0 and (pointer < Memory.load_i64(thread + ThreadBlock.main_stack_low) or pointer >= high):
@@ -177,7 +177,7 @@ HeldElements:
 
 extend Runtime:
     rt_elements_hold(held=int, container=int, location=int) -> int:
-        first = Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber) + Fiber.held_elements
+        first = Memory.load_i64(Machine.thread_block() + ThreadBlock.current_fiber) + Fiber.held_elements
         Memory.store_64(held + HeldElements.next, Memory.load_i64(first))
         Memory.store_64(held + HeldElements.container, container)
         Memory.store_64(held + HeldElements.words, Memory.load_i64(container))
@@ -189,7 +189,7 @@ extend Runtime:
 
     # Ends all that was held since, too.
     rt_elements_release(held=int):
-        fiber = Memory.load_i64(Machine.runtime_block() + ThreadBlock.current_fiber)
+        fiber = Memory.load_i64(Machine.thread_block() + ThreadBlock.current_fiber)
         Memory.store_64(fiber + Fiber.held_elements, Memory.load_i64(held + HeldElements.next))
 
     # Whatever lets others run ends with this: a wait, a call of outside code, a callback.

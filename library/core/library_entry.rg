@@ -67,7 +67,7 @@ else:
     extend Runtime:
         # True for the first caller, who runs the initialiser.
         rt_library_enter(visitor=int) -> bool:
-            block = Machine.runtime_block()
+            block = Machine.thread_block()
             thread = LibraryHost.this_thread()
             if Memory.load_i64(block + ThreadBlock.library_user) != thread:
                 visit = 0
@@ -126,7 +126,7 @@ else:
         rt_library_leave(visitor=int):
             if visitor != Visitor.called_back:
                 self.rt_elements_check()
-            block = Machine.runtime_block()
+            block = Machine.thread_block()
             if visitor != Visitor.called_back or Memory.load_i64(block + ThreadBlock.library_visits) == 0:
                 self.flush_output()
             depth = Memory.load_i64(block + ThreadBlock.library_depth) - 1
@@ -146,14 +146,14 @@ else:
 
         # Before the thread runs outside code.
         rt_library_go_out(visit=int):
-            block = Machine.runtime_block()
+            block = Machine.thread_block()
             Memory.store_64(visit + Visit.is_awake, 1)
             self.hand_over_work(block)
             self.step_out(block, visit)
             LibraryHost.unlock(block + ThreadBlock.library_turn)
 
         rt_library_come_back(visit=int):
-            block = Machine.runtime_block()
+            block = Machine.thread_block()
             LibraryHost.lock(block + ThreadBlock.library_turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
             self.step_in(block, visit)
@@ -161,7 +161,7 @@ else:
 
         # Waits until somebody has woken the thread, at most for the time of a record.
         rt_library_rest(visit=int, time=int):
-            block = Machine.runtime_block()
+            block = Machine.thread_block()
             turn = block + ThreadBlock.library_turn
             Memory.store_64(visit + Visit.is_awake, 0)
             Memory.store_64(visit + Visit.until, self.next_look(block))
@@ -262,7 +262,7 @@ else:
 
         # While callbacks may come, who waits is in outside code. False when nobody else could come.
         waits_outside(microseconds=int) -> bool:
-            block = Machine.runtime_block()
+            block = Machine.thread_block()
             rest = Memory.load_i64(block + ThreadBlock.rest_function)
             if rest == 0 or Memory.load_i64(block + ThreadBlock.callback_count) == 0 and Memory.load_i64(block + ThreadBlock.library_visits) == 0:
                 return false

@@ -28,7 +28,7 @@ extend Runtime:
     own_library_path() -> null(string):
         record = self.rt_memory_alloc(32)
         path = null(string)
-        if Loader.describe(Machine.runtime_block(), record) != 0:
+        if Loader.describe(Machine.thread_block(), record) != 0:
             path = self.rt_string_from_c(self.load_pointer(record), true)
         self.rt_memory_free(record)
         return path

@@ -36,7 +36,7 @@ extend Runtime:
     # as if nobody had asked for the signal.
     rt_stack_fault(report=int):
         address = self.load_pointer(report + (16 if self.pointer_size() == 8 else 12))
-        high = Memory.load_i64(Machine.runtime_block() + ThreadBlock.main_stack_high)
+        high = Memory.load_i64(Machine.thread_block() + ThreadBlock.main_stack_high)
         if address < high and address > high - 0x8000000:
             self.rt_fail_stack()
         record = self.rt_memory_alloc(64)

@@ -34,7 +34,7 @@ extend Runtime:
 
     # For programs that use the C library: its own exit writes what it still holds.
     rt_elf_start(exit=int):
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.c_exit, exit)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.c_exit, exit)
 
     end_process(code=int):
         exit = Memory.load_i64(self.main_block() + ThreadBlock.c_exit)

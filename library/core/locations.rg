@@ -42,7 +42,7 @@ extend Runtime:
         append_caller_position(builder=int):
             if Memory.load_u32(Machine.location_table() + CodeTable.sites) == 0:
                 return
-            thread = Machine.runtime_block()
+            thread = Machine.thread_block()
             frame = Machine.frame_pointer()
             last = Memory.load_i64(thread + ThreadBlock.first_frame)
             segment = Memory.load_i64(thread + ThreadBlock.segment)

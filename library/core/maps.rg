@@ -93,6 +93,9 @@ extend Runtime:
         equals = Memory.load_i64(description + TypeDescription.equals)
         mask = Memory.load_u32(map + MapObject.mask)
         entries = Memory.load_i64(map + MapObject.entries)
+        count = Memory.load_i64(map + MapObject.count)
+        bound = Memory.load_i64(map + MapObject.bound)
+        shift = Memory.load_i64(map + MapObject.shift)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
@@ -102,8 +105,8 @@ extend Runtime:
                 entry = entries + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + 8, key) != 0
-                    same_size = Memory.load_u32(map + MapObject.mask) == mask
-                    if not same_size or Memory.load_i64(map + MapObject.entries) != entries:
+                    same_count = Memory.load_i64(map + MapObject.count) == count and Memory.load_i64(map + MapObject.bound) == bound
+                    if not same_count or Memory.load_i64(map + MapObject.shift) != shift or Memory.load_i64(map + MapObject.entries) != entries:
                         return self.find_compared_entry(map, key, hash)
                     if found:
                         return entry
@@ -523,6 +526,16 @@ extend Runtime:
             return true
         if Memory.load_i64(left + MapObject.count) != Memory.load_i64(right + MapObject.count):
             return false
+        key = Memory.load_i64(left + MapObject.key)
+        if Memory.load_u8(key + TypeDescription.key_kind) != KeyKind.other:
+            return self.has_same_entries(left, right)
+        # Whoever compares the keys may change the map in which they stand.
+        copy = self.rt_map_copy(left)
+        result = self.has_same_entries(copy, right)
+        self.rt_release(copy)
+        return result
+
+    has_same_entries(left=int, right=int) -> bool:
         value = Memory.load_i64(left + MapObject.value)
         equals = Memory.load_i64(value + TypeDescription.equals)
         end = self.rt_map_end(left)

@@ -145,7 +145,7 @@ extend Runtime:
         return value * self.power_of_two(exponent)
 
     known_values() -> int:
-        place = Machine.runtime_block() + ThreadBlock.known_values
+        place = Machine.thread_block() + ThreadBlock.known_values
         if Memory.load_i64(place) == 0:
             table = self.rt_memory_alloc(KnownValues.size)
             Memory.fill_memory(table, 0, KnownValues.size)
@@ -413,7 +413,7 @@ extend Runtime:
 
     # The sines of all 64ths of pi.
     known_sines() -> int:
-        table = Memory.load_i64(Machine.runtime_block() + ThreadBlock.known_sines)
+        table = Memory.load_i64(Machine.thread_block() + ThreadBlock.known_sines)
         if table != 0:
             return table
         return self.make_known_sines()
@@ -424,7 +424,7 @@ extend Runtime:
             angle = Precise(0.04908738521234052, 1.9135106236677394e-18) * Precise(float(i))
             self.store_sines(table, i, self.sine_series(angle))
             self.store_sines(table, 32 - i, self.cosine_series(angle))
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.known_sines, table)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.known_sines, table)
         return table
 
     # The sine of an angle up to the right one stands in four places.

@@ -89,7 +89,7 @@ extend Runtime:
         return result
 
     take_larger_block(number=int) -> int:
-        lists = Machine.runtime_block() + ThreadBlock.free_blocks
+        lists = Machine.thread_block() + ThreadBlock.free_blocks
         for i in range(number, min(number + 16, BlockClass.count)):
             block = Memory.load_i64(lists + i * 8)
             if block != 0:
@@ -125,7 +125,7 @@ extend Runtime:
         return self.take_block_of_class(max(size, 1) + 15 >> 4 if size <= 1024 else self.large_class(size))
 
     take_block_of_class(number=int) -> int:
-        list = Machine.runtime_block() + ThreadBlock.free_blocks + number * 8
+        list = Machine.thread_block() + ThreadBlock.free_blocks + number * 8
         block = Memory.load_i64(list)
         if block == 0:
             return self.new_block(number)
@@ -133,7 +133,7 @@ extend Runtime:
         return block
 
     give_block_back(block=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         number = Memory.load_u32(block + Object.block_class)
         when comptime.extra_pass:
             owner = number >> 8
@@ -164,7 +164,7 @@ extend Runtime:
 
     # Small blocks are cut from regions, the first of which has 256 KiB, the next ones twice as much.
     new_block(number=int) -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         when comptime.extra_pass:
             returned = self.take_returned_block(thread, number)
             if returned != 0:
@@ -194,7 +194,7 @@ extend Runtime:
 
     # The message itself needs a place.
     fail_without_memory():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         output = thread + ThreadBlock.output
         if Memory.load_i64(output + TextBuilder.capacity) == 0:
             Memory.store_64(output, thread + ThreadBlock.last_message)

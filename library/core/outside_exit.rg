@@ -12,7 +12,7 @@ when comptime.extra_pass:
             # Windows has ended all other threads before, whatever they held.
             when comptime.is_windows:
                 Memory.store_64(first + ThreadBlock.output_lock, 0)
-            thread = Machine.runtime_block()
+            thread = Machine.thread_block()
             is_unknown = Memory.load_i64(thread + ThreadBlock.temporary) != 0
             owner = first if is_unknown else Memory.load_i64(thread + ThreadBlock.principal)
             if owner != 0 and self.enter_at_exit(owner):

@@ -32,7 +32,7 @@ extend Runtime:
 
     # Counts the texts behind "arg" in the page's address.
     program_arguments(text_description=int, arguments=int) -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         area = self.rt_memory_alloc(PageStack.save_area)
         Memory.store_64(thread + ThreadBlock.save_top, area)
         Memory.store_64(thread + ThreadBlock.save_limit, area + PageStack.save_area)
@@ -59,7 +59,7 @@ extend Runtime:
         return Page.grow_memory(size)
 
     write_bytes(handle=int, address=int, length=int) -> bool:
-        is_failure = handle == 2 and Memory.load_i64(Machine.runtime_block() + ThreadBlock.failing) != 0
+        is_failure = handle == 2 and Memory.load_i64(Machine.thread_block() + ThreadBlock.failing) != 0
         Page.write(PageOutput.failure if is_failure else handle, address, length)
         return true
 
@@ -75,7 +75,7 @@ extend Runtime:
     # Finds the first call in a file that is not part of the library. The page knows the places of the
     # calls; the free part of the save area takes them.
     append_caller_position(builder=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         site = thread + ThreadBlock.call_site
         places = Memory.load_i64(thread + ThreadBlock.save_top)
         room = (Memory.load_i64(thread + ThreadBlock.save_limit) - places) / 8
@@ -91,7 +91,7 @@ extend Runtime:
         return self.text_from_bytes(address, size)
 
     rt_web_state() -> int:
-        return Machine.runtime_block()
+        return Machine.thread_block()
 
     # The script calls a callback by the address of its record, which holds the function for it. It
     # knows which of them still lasts.

@@ -29,7 +29,7 @@ extend Runtime:
 
     # Its callers come back as soon as it does, until the fiber goes on.
     rt_fiber_suspend():
-        unwinding = Machine.runtime_block() + ThreadBlock.unwind_state
+        unwinding = Machine.thread_block() + ThreadBlock.unwind_state
         if Memory.load_i32(unwinding) == UnwindState.rewinding:
             Memory.store_32(unwinding, UnwindState.running)
             self.rt_elements_check()
@@ -55,7 +55,7 @@ extend Runtime:
 
     # Runs all fibers that can go on. Comes back when the program itself is one of them.
     rt_web_resume():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         while true:
             self.take_finished_work()
             self.wake_sleepers()

@@ -54,7 +54,7 @@ extend Runtime:
 
     # For one that is awake. The running one asks because it is about to wait.
     is_busy_with_jobs(thread=int) -> bool:
-        return thread != Machine.runtime_block() and self.is_worker(thread) and Memory.load_i64(thread + ThreadBlock.is_outside) == 0
+        return thread != Machine.thread_block() and self.is_worker(thread) and Memory.load_i64(thread + ThreadBlock.is_outside) == 0
 
     # Not the program's own thread, and none where parallel objects live.
     is_worker(thread=int) -> bool:
@@ -69,7 +69,7 @@ extend Runtime:
             return false
         Memory.store_64(first + ThreadBlock.job_is_late, now + Job.patience)
         waiting = self.count_long_file_calls()
-        return late != 0 and (self.is_worker(Machine.runtime_block()) or busy - waiting < Memory.load_i64(first + ThreadBlock.processors))
+        return late != 0 and (self.is_worker(Machine.thread_block()) or busy - waiting < Memory.load_i64(first + ThreadBlock.processors))
 
     # Those that go on since the last count.
     count_long_file_calls() -> int:
@@ -92,7 +92,7 @@ extend Runtime:
     # Makes a fiber of the first job. False when there is none for this thread.
     take_job() -> bool:
         first = self.main_block()
-        if Memory.load_i64(first + ThreadBlock.first_job) == 0 or not self.takes_jobs(Machine.runtime_block()):
+        if Memory.load_i64(first + ThreadBlock.first_job) == 0 or not self.takes_jobs(Machine.thread_block()):
             return false
         self.lock(first + ThreadBlock.jobs_lock)
         job = Memory.load_i64(first + ThreadBlock.first_job)
@@ -169,7 +169,7 @@ extend Runtime:
         self.prepare_threads()
         Memory.store_64(record, 0)
         Memory.store_64(record + ParallelCall.fiber, self.current_fiber())
-        Memory.store_64(record + ParallelCall.thread, Machine.runtime_block())
+        Memory.store_64(record + ParallelCall.thread, Machine.thread_block())
         Memory.store_64(record + ParallelCall.trampoline, trampoline)
         Memory.store_64(record + ParallelCall.home, home)
         if mode & ParallelCall.goes_home != 0 and home != 0:
@@ -187,7 +187,7 @@ extend Runtime:
     # Could this thread have something to do while the running task waits? The program itself is a task
     # that nobody counts, and a call of a parallel object comes with its home.
     has_other_work() -> bool:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.current_guest() == 0:
             return true
         others = Memory.load_i64(thread + ThreadBlock.task_count) + Memory.load_i64(thread + ThreadBlock.home_count)
@@ -200,7 +200,7 @@ extend Runtime:
         fiber = Memory.load_i64(record + ParallelCall.fiber)
         if Memory.load_i64(fiber + Fiber.home) != 0:
             self.wake_guest(record)
-        elif thread == Machine.runtime_block():
+        elif thread == Machine.thread_block():
             Memory.store_64(record, 1)
             self.wake_waiting(fiber)
         else:
@@ -273,7 +273,7 @@ extend Runtime:
                 self.rt_release(object)
                 Atomic.add(home + Home.releases, -1)
                 if Memory.load_i64(record) != 0:
-                    Atomic.add(Machine.runtime_block() + ThreadBlock.last_releases, -1)
+                    Atomic.add(Machine.thread_block() + ThreadBlock.last_releases, -1)
                     self.count_ending()
                 self.rt_memory_free(record)
             record = self.next_home_call(home)
@@ -324,7 +324,7 @@ extend Runtime:
                 start = now
             elif not self.will_objects_end(now - start):
                 return
-            if Memory.load_i64(Machine.runtime_block() + ThreadBlock.home_count) > 0:
+            if Memory.load_i64(Machine.thread_block() + ThreadBlock.home_count) > 0:
                 self.rt_sleep(0.001)
             else:
                 time = self.time_record(10000)

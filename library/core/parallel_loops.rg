@@ -29,7 +29,7 @@ extend Runtime:
         helpers = min(max(Memory.load_i64(self.main_block() + ThreadBlock.processors), 2), count) - 1
         loop = self.rt_memory_alloc(ParallelLoop.size)
         Memory.store_64(loop, 0)
-        Memory.store_64(loop + ParallelLoop.thread, Machine.runtime_block())
+        Memory.store_64(loop + ParallelLoop.thread, Machine.thread_block())
         Memory.store_64(loop + ParallelLoop.worker, worker)
         Memory.store_64(loop + ParallelLoop.frame, frame)
         Memory.store_64(loop + ParallelLoop.count, count)
@@ -62,7 +62,7 @@ extend Runtime:
 
     finish_loop(loop=int):
         Atomic.compare_swap(loop, 0, 1)
-        if Memory.load_i64(loop + ParallelLoop.thread) != Machine.runtime_block():
+        if Memory.load_i64(loop + ParallelLoop.thread) != Machine.thread_block():
             self.wake_sleeper_on(loop)
 
     leave_loop(loop=int):

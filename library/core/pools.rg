@@ -94,7 +94,7 @@ extend Runtime:
         return chunk
 
     take_spare_chunk(slot_size=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.spare_chunks
+        place = Machine.thread_block() + ThreadBlock.spare_chunks
         chunk = Memory.load_i64(place)
         while chunk != 0:
             if Memory.load_i64(chunk + PoolChunk.slot_size) == slot_size:
@@ -128,7 +128,7 @@ extend Runtime:
     spare_chunk(chunk=int):
         uses = Memory.load_i64(chunk + PoolChunk.uses) + 1
         if uses < 0x7fffe:
-            place = Machine.runtime_block() + ThreadBlock.spare_chunks
+            place = Machine.thread_block() + ThreadBlock.spare_chunks
             Memory.store_64(chunk + PoolChunk.uses, uses)
             Memory.store_64(chunk + PoolChunk.next, Memory.load_i64(place))
             Memory.store_64(place, chunk)

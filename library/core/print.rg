@@ -3,7 +3,7 @@
 
 extend Runtime:
     output_builder() -> int:
-        return Machine.runtime_block() + ThreadBlock.output
+        return Machine.thread_block() + ThreadBlock.output
 
     rt_print_separator():
         self.append_letter(self.output_builder(), char(" "))
@@ -40,7 +40,7 @@ extend Runtime:
     # The text is made apart, since the value's own code may print, too.
     rt_print_value(description=int, value=int):
         output = self.output_builder()
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         held = Memory.load_i64(thread + ThreadBlock.line_held)
         line_start = Memory.load_i64(thread + ThreadBlock.line_start)
         Memory.store_64(thread + ThreadBlock.line_held, Memory.load_i64(output + TextBuilder.length) - line_start)
@@ -52,7 +52,7 @@ extend Runtime:
 
     # Hands on what is complete. The part of a line that waits for a value stays behind it.
     end_piece(output=int, write=bool):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         held = Memory.load_i64(thread + ThreadBlock.line_held)
         if held == 0:
             self.pass_on(output, write)
@@ -74,12 +74,12 @@ extend Runtime:
 
     # The program ends: no line goes on any more.
     flush_at_end():
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.line_held, 0)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.line_held, 0)
         self.flush_output()
 
     # Asked once: 0 not yet known, 1 no, 2 yes.
     lines_are_awaited() -> bool:
-        known = Machine.runtime_block() + ThreadBlock.line_output
+        known = Machine.thread_block() + ThreadBlock.line_output
         if Memory.load_i64(known) == 0:
             Memory.store_64(known, 2 if self.flush_each_line() else 1)
         return Memory.load_i64(known) == 2

@@ -46,7 +46,7 @@ extend Runtime:
     # A library lets callbacks in from other threads.
     keep_for_outside(list=int):
         when not comptime.is_web and not comptime.virtual_machine:
-            visit = Memory.load_i64(Machine.runtime_block() + ThreadBlock.library_visits)
+            visit = Memory.load_i64(Machine.thread_block() + ThreadBlock.library_visits)
             while visit != 0:
                 self.refuse_change(Memory.load_i64(visit + Visit.current_fiber), list)
                 visit = Memory.load_i64(visit)
@@ -55,7 +55,7 @@ extend Runtime:
         Machine.trap()
 
     main_block() -> int:
-        return Machine.runtime_block()
+        return Machine.thread_block()
 
     run_task(function=int, argument=int):
         Machine.call_function_1(function, argument)
@@ -105,7 +105,7 @@ extend Runtime:
         doze(microseconds=int):
             if self.waits_outside(microseconds):
                 return
-            if Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_waiters) != 0:
+            if Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_waiters) != 0:
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:
                 self.report_stuck()

@@ -10,7 +10,7 @@ Sleeper:
 
 extend Runtime:
     add_sleeper(fiber=int, time=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         ticket = Memory.load_i64(thread + ThreadBlock.next_ticket) + 1
         Memory.store_64(thread + ThreadBlock.next_ticket, ticket)
         Memory.store_64(fiber + Fiber.waits_for, ticket)
@@ -36,7 +36,7 @@ extend Runtime:
             Memory.store_64(thread + ThreadBlock.sleepers, heap)
 
     wake_sleepers():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         if Memory.load_i64(thread + ThreadBlock.sleeper_count) == 0:
             return
         now = self.monotonic_time()
@@ -83,7 +83,7 @@ extend Runtime:
 
     # For a fiber that is woken early.
     end_sleep(fiber=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(fiber + Fiber.waits_for, 0)
         ended = Memory.load_i64(thread + ThreadBlock.ended_sleeps) + 1
         Memory.store_64(thread + ThreadBlock.ended_sleeps, ended)

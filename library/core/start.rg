@@ -1,7 +1,7 @@
 extend Runtime:
     # Makes the thread's block usable and gives the program's arguments.
     rt_start(text_description=int, arguments=int) -> int:
-        block = Machine.runtime_block()
+        block = Machine.thread_block()
         self.unpack_data()
         self.set_stack_bounds(block, arguments)
         # The virtual machine lists the frames anew each time; its list ends by itself.

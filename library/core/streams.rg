@@ -21,9 +21,9 @@ extend Runtime:
         if thread == Workers.thread():
             self.rt_retain(object)
         else:
-            receiver = Memory.load_i64(Machine.runtime_block() + ThreadBlock.receiver)
+            receiver = Memory.load_i64(Machine.thread_block() + ThreadBlock.receiver)
             self.notify(thread, MessageKind.hold, object, 0)
-            Memory.store_64(Machine.runtime_block() + ThreadBlock.receiver, receiver)
+            Memory.store_64(Machine.thread_block() + ThreadBlock.receiver, receiver)
         self.rt_stream_write_word(writer, object)
         self.rt_stream_write_word(writer, home)
 
@@ -165,7 +165,7 @@ extend Runtime:
             return false
         known = self.find_known_cell(origin, Memory.load_i64(cell + offset + 8), Memory.load_i64(cell + offset + 16))
         threads = Memory.load_i64(known + KnownCell.threads)
-        bit = 1 << Memory.load_i64(Machine.runtime_block() + ThreadBlock.receiver)
+        bit = 1 << Memory.load_i64(Machine.thread_block() + ThreadBlock.receiver)
         Memory.store_64(known + KnownCell.threads, threads | bit)
         return threads & bit != 0
 
@@ -178,7 +178,7 @@ extend Runtime:
 
     # `marks` are three words: origin, number, stamp.
     add_known_cell(marks=int, holder=int):
-        cells = Machine.runtime_block() + ThreadBlock.known_cells
+        cells = Machine.thread_block() + ThreadBlock.known_cells
         cell = self.rt_memory_alloc(KnownCell.size)
         Memory.store_64(cell, Memory.load_i64(cells))
         Memory.copy_memory(cell + KnownCell.origin, marks, 24)
@@ -187,7 +187,7 @@ extend Runtime:
         Memory.store_64(cells, cell)
 
     find_known_cell(origin=int, number=int, stamp=int) -> int:
-        cell = Memory.load_i64(Machine.runtime_block() + ThreadBlock.known_cells)
+        cell = Memory.load_i64(Machine.thread_block() + ThreadBlock.known_cells)
         while cell != 0:
             is_same = Memory.load_i64(cell + KnownCell.origin) == origin and Memory.load_i64(cell + KnownCell.number) == number
             if is_same and Memory.load_i64(cell + KnownCell.stamp) == stamp:
@@ -216,7 +216,7 @@ extend Runtime:
 
     # Only the thread of origin tells when the cell ends, so only what came from there is kept.
     rt_cell_register(origin=int, number=int, stamp=int, holder=int):
-        if origin != -1 - Memory.load_i64(Machine.runtime_block() + ThreadBlock.sender):
+        if origin != -1 - Memory.load_i64(Machine.thread_block() + ThreadBlock.sender):
             self.rt_release(holder)
             return
         marks = self.rt_memory_alloc(24)
@@ -239,7 +239,7 @@ extend Runtime:
 
     # The threads that have its value.
     remove_known_cell(origin=int, number=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.known_cells
+        place = Machine.thread_block() + ThreadBlock.known_cells
         while Memory.load_i64(place) != 0:
             cell = Memory.load_i64(place)
             if Memory.load_i64(cell + KnownCell.origin) == origin and Memory.load_i64(cell + KnownCell.number) == number:

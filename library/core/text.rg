@@ -10,7 +10,7 @@ TextBuilder:
 extend Runtime:
     # An empty builder. The thread keeps one for the next use.
     open_builder() -> int:
-        spare = Machine.runtime_block() + ThreadBlock.spare_builder
+        spare = Machine.thread_block() + ThreadBlock.spare_builder
         builder = Memory.load_i64(spare)
         if builder != 0:
             Memory.store_64(spare, 0)
@@ -20,7 +20,7 @@ extend Runtime:
         return builder
 
     close_builder(builder=int):
-        spare = Machine.runtime_block() + ThreadBlock.spare_builder
+        spare = Machine.thread_block() + ThreadBlock.spare_builder
         if Memory.load_i64(spare) == 0 and Memory.load_i64(builder + TextBuilder.capacity) < 0x10000:
             Memory.store_64(builder + TextBuilder.length, 0)
             Memory.store_64(spare, builder)

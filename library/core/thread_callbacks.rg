@@ -40,7 +40,7 @@ extend Runtime:
     # Before the thread goes into outside code or sleeps. The result says how to come back: for guests it is
     # their record, else an odd number that shows whether guests were here since.
     rt_turn_leave() -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         block = Memory.load_i64(thread + ThreadBlock.stand_in)
         if block == 0:
             return 0
@@ -58,14 +58,14 @@ extend Runtime:
 
     rt_turn_return(way=int):
         if way & 1 != 0:
-            thread = Memory.load_i64(Machine.runtime_block() + ThreadBlock.principal)
+            thread = Memory.load_i64(Machine.thread_block() + ThreadBlock.principal)
             self.take_turn(thread)
             Context.set(thread)
             if Memory.load_i64(thread + ThreadBlock.guest_count) * 2 + 1 != way:
                 self.rt_elements_check()
         elif way != 0:
             self.enter_as_guest(way)
-            place = Machine.runtime_block() + ThreadBlock.guests_outside
+            place = Machine.thread_block() + ThreadBlock.guests_outside
             while Memory.load_i64(place) != way:
                 place = Memory.load_i64(place) + Fiber.next
             Memory.store_64(place, Memory.load_i64(way + Fiber.next))
@@ -80,11 +80,11 @@ extend Runtime:
 
     # For threads that never sleep.
     offer_turn():
-        if Memory.load_i64(Machine.runtime_block() + ThreadBlock.turn_gate) != 0:
+        if Memory.load_i64(Machine.thread_block() + ThreadBlock.turn_gate) != 0:
             self.rt_turn_return(self.rt_turn_leave())
 
     rt_callback_run(entry=int, frame=int, function=int):
-        home = Machine.runtime_block()
+        home = Machine.thread_block()
         thread = Memory.load_i64(entry + Callback.thread)
         if Memory.load_i64(home + ThreadBlock.principal) == thread:
             self.take_turn(thread)
@@ -141,7 +141,7 @@ extend Runtime:
 
     # Before the buffer of a list moves or ends; see `refuse_change`.
     keep_for_outside(list=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         if Memory.load_i64(thread + ThreadBlock.stand_in) == 0:
             return
         guest = self.current_guest()

@@ -12,7 +12,7 @@ foreign Atomic("intrinsic"):
 
 extend Runtime:
     main_block() -> int:
-        block = Machine.runtime_block()
+        block = Machine.thread_block()
         first = Memory.load_i64(block + ThreadBlock.main_block)
         return first if first != 0 else block
 
@@ -160,7 +160,7 @@ extend Runtime:
 
     # Takes all messages, the oldest first. False when there are none.
     read_inbox() -> bool:
-        message = self.take_all_shared(Machine.runtime_block() + ThreadBlock.inbox)
+        message = self.take_all_shared(Machine.thread_block() + ThreadBlock.inbox)
         if message == 0:
             return false
         ordered = 0
@@ -198,7 +198,7 @@ extend Runtime:
         thread = Memory.load_i64(fiber + Fiber.thread)
         if Memory.load_i64(fiber + Fiber.home) != 0:
             self.wake_guest(note + ChannelNote.served)
-        elif thread == Machine.runtime_block():
+        elif thread == Machine.thread_block():
             Memory.store_64(note + ChannelNote.served, 1)
             self.wake_waiting(fiber)
         else:
@@ -217,7 +217,7 @@ extend Runtime:
     # The thread says that it dozes before it looks for work a last time; who brings work says that
     # it dozes no longer. When all threads are without hope, nothing will ever happen.
     doze(microseconds=int):
-        block = Machine.runtime_block()
+        block = Machine.thread_block()
         state = Doze.hopeless if microseconds < 0 else Doze.timed
         if Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
             state = Doze.at_sockets
@@ -306,18 +306,18 @@ extend Runtime:
 
     # Changes when others have run as this thread.
     guest_count() -> int:
-        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.guest_count)
+        return Memory.load_i64(Machine.thread_block() + ThreadBlock.guest_count)
 
     # Around what may wait in the system for long. The processor is free meanwhile.
     go_outside():
-        Atomic.add(Machine.runtime_block() + ThreadBlock.is_outside, 1)
+        Atomic.add(Machine.thread_block() + ThreadBlock.is_outside, 1)
         if Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0:
             self.call_worker()
 
     come_back():
-        Atomic.add(Machine.runtime_block() + ThreadBlock.is_outside, -1)
+        Atomic.add(Machine.thread_block() + ThreadBlock.is_outside, -1)
 
     # Before and behind a call that waits only when the file is a pipe or the like.
     count_file_call():
-        calls = Machine.runtime_block() + ThreadBlock.file_calls
+        calls = Machine.thread_block() + ThreadBlock.file_calls
         Memory.store_32(calls, Memory.load_u32(calls) + 1)

@@ -24,7 +24,7 @@ extend RuntimeServices:
     # What a program holds that this thread starts. Only threads that are not the first hold these two.
     held_by_program(held=int) -> int:
         when comptime.extra_pass:
-            if Machine.runtime_block() != Runtime.main_block():
+            if Machine.thread_block() != Runtime.main_block():
                 return held & ~(Signal.interrupt | Signal.quit)
         return held
 

@@ -23,22 +23,22 @@ extend Runtime:
     # After a call that has got something. A task that waited here could end with it, so the others run when the
     # next call begins. Who is slow between the calls has the clock read for each one.
     count_socket_call():
-        place = Machine.runtime_block() + ThreadBlock.socket_calls
+        place = Machine.thread_block() + ThreadBlock.socket_calls
         if self.is_turn_over():
             return
         calls = Memory.load_i64(place) + 1
         if calls >= SocketTurn.calls:
             now = self.monotonic_time()
             calls = 0
-            if now - Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_turn) >= SocketTurn.length:
+            if now - Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_turn) >= SocketTurn.length:
                 calls = SocketTurn.is_over
         Memory.store_64(place, calls)
 
     is_turn_over() -> bool:
-        return Memory.load_i64(Machine.runtime_block() + ThreadBlock.socket_calls) == SocketTurn.is_over
+        return Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_calls) == SocketTurn.is_over
 
     begin_turn():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(thread + ThreadBlock.socket_calls, SocketTurn.calls - 1)
         Memory.store_64(thread + ThreadBlock.socket_turn, self.monotonic_time())
         self.let_others_run(true)
@@ -55,14 +55,14 @@ extend Runtime:
         if not self.is_turn_over():
             return not self.rt_task_exiting()
         note = self.new_socket_note(socket, false)
-        self.join_sockets(Machine.runtime_block() + ThreadBlock.ready_at_sockets, note)
+        self.join_sockets(Machine.thread_block() + ThreadBlock.ready_at_sockets, note)
         self.begin_turn()
         return self.end_socket_wait(note)
 
     # After a call that failed or found the end, and whose task may well call again at once: all others run
     # first. Their sockets are asked from the second such call in a row on, for closing one is no reason.
     share_time_at_end():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         goes_on = Memory.load_i64(thread + ThreadBlock.socket_calls) == SocketTurn.calls
         Memory.store_64(thread + ThreadBlock.socket_calls, SocketTurn.calls)
         if goes_on or Memory.load_i64(thread + ThreadBlock.ready_first) != 0:
@@ -86,7 +86,7 @@ extend Runtime:
     wait_for_socket(socket=int, writing=bool) -> bool:
         if self.rt_task_exiting():
             return false
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         note = self.new_socket_note(socket, writing)
         when comptime.extra_pass:
             guest = self.current_guest()
@@ -129,7 +129,7 @@ extend Runtime:
 
     # For a socket that is about to be closed.
     end_waits_for(socket=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         note = Memory.load_i64(thread + ThreadBlock.socket_waiters)
         while note != 0:
             next = Memory.load_i64(note)
@@ -151,7 +151,7 @@ extend Runtime:
     # For tasks that can go on. Asking about thousands of sockets takes long, so only a tenth of the time goes
     # there, but nobody waits for an answer longer than the longest pause.
     look_at_sockets():
-        next = Machine.runtime_block() + ThreadBlock.next_socket_look
+        next = Machine.thread_block() + ThreadBlock.next_socket_look
         start = self.monotonic_time()
         if start >= Memory.load_i64(next):
             self.wait_for_sockets(0)
@@ -161,7 +161,7 @@ extend Runtime:
     # Waits at most so many microseconds, or without end when the number is negative. Other threads
     # end the wait with the alarm.
     wait_for_sockets(microseconds=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         alarm = Memory.load_i64(thread + ThreadBlock.alarm)
         count = self.count_socket_notes(thread)
         requests = self.rt_memory_alloc((count + 1) * 16)
@@ -215,7 +215,7 @@ SocketWriter:
 extend Runtime:
     # The place that leads to the first writer of a list, which the socket shares with others.
     writers_at(socket=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.socket_writers
+        place = Machine.thread_block() + ThreadBlock.socket_writers
         if Memory.load_i64(place) == 0:
             table = self.rt_memory_alloc(SocketWriter.lists * 8)
             Memory.fill_memory(table, 0, SocketWriter.lists * 8)

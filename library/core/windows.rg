@@ -81,7 +81,7 @@ extend Runtime:
 
     # The system tells the thread that ends the process about the end of its own values.
     rt_watch_exit(function=int):
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.exit_value, int(Kernel.new_local(function)) + 1)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.exit_value, int(Kernel.new_local(function)) + 1)
         self.watch_exit_of_thread()
 
     watch_exit_of_thread():
@@ -126,7 +126,7 @@ extend Runtime:
 
     # For a thread that has no memory. The calls stay on its own stack.
     end_at_once(message=string):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(thread + ThreadBlock.segment, 0)
         size = u32(self.rt_string_byte_length(message))
         Kernel.write(self.system_handle(2), self.rt_string_data(message), size, thread + ThreadBlock.last_message, 0)
@@ -192,7 +192,7 @@ extend Runtime:
         by_address = u32(6)  # and without a count of its users
         module = self.rt_memory_alloc(8)
         path = null(string)
-        if Kernel.find_module(by_address, Machine.runtime_block(), module) != 0:
+        if Kernel.find_module(by_address, Machine.thread_block(), module) != 0:
             path = RuntimeServices.module_path(self.load_pointer(module))
         self.rt_memory_free(module)
         return path

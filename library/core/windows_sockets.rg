@@ -158,7 +158,7 @@ extend Runtime:
         found = 0
         for i in range(count):
             record = requests + i * size * 2
-            if Memory.load_u16(record + size) == 0x10 and self.has_failed(self.load_pointer(record), Machine.runtime_block() + ThreadBlock.last_message):
+            if Memory.load_u16(record + size) == 0x10 and self.has_failed(self.load_pointer(record), Machine.thread_block() + ThreadBlock.last_message):
                 Memory.store_16(record + size + 2, 8)
                 found += 1
         return found

@@ -32,9 +32,9 @@ extend Runtime:
             self.rt_stream_write_word(writer, 0)
         elif self.is_stand_in(channel):
             word = Memory.load_i64(channel + StandIn.channel)
-            receiver = Memory.load_i64(Machine.runtime_block() + ThreadBlock.receiver)
+            receiver = Memory.load_i64(Machine.thread_block() + ThreadBlock.receiver)
             self.notify(word & 255, MessageKind.hold, word >> 8, 0)
-            Memory.store_64(Machine.runtime_block() + ThreadBlock.receiver, receiver)
+            Memory.store_64(Machine.thread_block() + ThreadBlock.receiver, receiver)
             self.rt_stream_write_word(writer, word)
         else:
             self.rt_retain(channel)
@@ -44,7 +44,7 @@ extend Runtime:
         word = self.rt_stream_read_word(stream)
         if word == 0 or word & 255 == Workers.thread():
             return word >> 8
-        first = Machine.runtime_block() + ThreadBlock.stand_ins
+        first = Machine.thread_block() + ThreadBlock.stand_ins
         known = Memory.load_i64(first)
         while known != 0:
             if Memory.load_i64(known + StandIn.channel) == word:
@@ -62,7 +62,7 @@ extend Runtime:
     # A value that nobody took goes back to the head of the channel.
     end_stand_in(channel=int):
         word = Memory.load_i64(channel + StandIn.channel)
-        place = Machine.runtime_block() + ThreadBlock.stand_ins
+        place = Machine.thread_block() + ThreadBlock.stand_ins
         while Memory.load_i64(place) != channel:
             place = Memory.load_i64(place) + StandIn.next
         Memory.store_64(place, Memory.load_i64(channel + StandIn.next))
@@ -194,7 +194,7 @@ extend Runtime:
 # fiber that does it.
 extend Runtime:
     start_channel_job(message=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         channel = Memory.load_i64(message + Message.place)
         self.rt_retain(channel)
         if Memory.load_i64(message + Message.kind) == MessageKind.look:
@@ -260,14 +260,14 @@ extend Runtime:
         self.rt_memory_free(value)
 
     forget_channel_job(message=int):
-        place = Machine.runtime_block() + ThreadBlock.channel_jobs
+        place = Machine.thread_block() + ThreadBlock.channel_jobs
         while Memory.load_i64(place) != message:
             place = Memory.load_i64(place)
         Memory.store_64(place, Memory.load_i64(message))
 
     # The task that asked must end.
     cancel_channel_job(notice=int):
-        job = Memory.load_i64(Machine.runtime_block() + ThreadBlock.channel_jobs)
+        job = Memory.load_i64(Machine.thread_block() + ThreadBlock.channel_jobs)
         while job != 0:
             is_same = Memory.load_i64(job + Message.ticket) == Memory.load_i64(notice + Message.ticket)
             if is_same and Memory.load_i64(job + Message.sender) == Memory.load_i64(notice + Message.sender):

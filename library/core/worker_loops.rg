@@ -39,7 +39,7 @@ Transfer:
 
 extend Runtime:
     transfer_loop(function=int, frame=int, stream=int, step=int, first=int, end=int) -> int:
-        request = Machine.runtime_block() + ThreadBlock.transfer_request
+        request = Machine.thread_block() + ThreadBlock.transfer_request
         Memory.store_64(request, step)
         Memory.store_64(request + 8, first)
         Memory.store_64(request + 16, end)
@@ -52,7 +52,7 @@ extend Runtime:
             start = self.monotonic_time() if transfer > Transfer.stays_here and count > 0 else 0
             for i in range(count):
                 Machine.call_function_2(worker, frame, i)
-                if transfer != 0 and self.monotonic_time() > Memory.load_i64(Machine.runtime_block() + ThreadBlock.page_turn_end):
+                if transfer != 0 and self.monotonic_time() > Memory.load_i64(Machine.thread_block() + ThreadBlock.page_turn_end):
                     self.let_page_go_on()
             if start != 0:
                 Memory.store_64(self.time_of(worker), (self.monotonic_time() - start) * 1000 / count + 1)
@@ -61,22 +61,27 @@ extend Runtime:
     needs_copy(frame=int, transfer=int) -> bool:
         return self.transfer_loop(transfer, frame, 0, Transfer.needs_memory, 0, 0) != 0
 
-    # To copy a larger memory takes 4 nanoseconds for a byte or less: a loop that took less stays here.
-    is_worth_sending(worker=int, frame=int, count=int, transfer=int) -> bool:
+    # Whether the passes take longer than a copy of the memory, as far as the latest ones tell. A small one takes
+    # no time to speak of, a larger one 8 nanoseconds for a byte or less.
+    outlast_copy(worker=int, count=int) -> bool:
         end = Page.grow_memory(0)
-        if end <= SharedLoop.small_memory or not self.needs_copy(frame, transfer):
+        return end <= SharedLoop.small_memory or Memory.load_i64(self.time_of(worker)) * count > end * 8
+
+    # A loop that took less than the copy stays here.
+    is_worth_sending(worker=int, frame=int, count=int, transfer=int) -> bool:
+        if not self.needs_copy(frame, transfer):
             return true
-        time = Memory.load_i64(self.time_of(worker))
-        return end <= SharedLoop.largest_memory and (time == 0 or time * count > end * 4)
+        is_new = Memory.load_i64(self.time_of(worker)) == 0
+        return Page.grow_memory(0) <= SharedLoop.largest_memory and (is_new or self.outlast_copy(worker, count))
 
     # Between passes that nobody else can do. The other tasks of the program stand still here, too.
     let_page_go_on():
         loop = self.rt_memory_alloc(SharedLoop.size)
         Memory.store_64(loop + SharedLoop.fiber, self.current_fiber())
         Memory.store_64(loop + SharedLoop.awake, 1)
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, loop)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.waiting_loop, loop)
         self.rt_fiber_suspend()
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, 0)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.waiting_loop, 0)
         self.rt_memory_free(loop)
 
     # The other tasks of the program stand still until the end: they could change what the passes read.
@@ -90,11 +95,11 @@ extend Runtime:
         Memory.store_64(loop + SharedLoop.transfer, transfer)
         Memory.store_64(loop + SharedLoop.fiber, self.current_fiber())
         Memory.store_64(loop + SharedLoop.in_copy, 1 if self.needs_copy(frame, transfer) else 0)
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, loop)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.waiting_loop, loop)
         while Memory.load_i64(loop + SharedLoop.unfinished) > 0:
             Memory.store_64(loop + SharedLoop.awake, 1 if self.call_helpers(loop) else 0)
             self.rt_fiber_suspend()
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.waiting_loop, 0)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.waiting_loop, 0)
         for thread in range(64):
             if Memory.load_i64(loop + SharedLoop.in_copy) == 0 and Memory.load_i64(loop + SharedLoop.helpers) >> thread & 1 == 1:
                 self.notify(thread, MessageKind.end_loop, loop, 0)
@@ -102,11 +107,13 @@ extend Runtime:
 
     # All free workers come, but for a loop that seems short only one: its first answer tells whether the
     # others are needed. Nobody could free a worker meanwhile, so without a free one another one begins.
-    # Of those that get a copy of the memory only one comes at a time, and the page may have its turn before the
-    # next one. The result tells whether there may be one.
+    # Of those that get a copy of the memory only one comes at a time, as long as that is worth it, and the page
+    # may have its turn before the next one. The result tells whether there may be one.
     call_helpers(loop=int) -> bool:
         known = Memory.load_i64(loop + SharedLoop.helpers)
         in_copy = Memory.load_i64(loop + SharedLoop.in_copy) == 1
+        if in_copy and known != 0 and not self.outlast_copy(Memory.load_i64(loop), self.passes_left(loop)):
+            return false
         is_short = self.seems_short(loop)
         added = [int]
         number = Workers.free_worker(0)
@@ -129,7 +136,7 @@ extend Runtime:
 
     # Where the nanoseconds of one of the latest passes stand; 0 before the first ones.
     time_of(function=int) -> int:
-        table = Machine.runtime_block() + ThreadBlock.work_times
+        table = Machine.thread_block() + ThreadBlock.work_times
         if Memory.load_i64(table) == 0:
             times = self.rt_memory_alloc(8192)
             Memory.fill_memory(times, 0, 8192)
@@ -188,7 +195,7 @@ extend Runtime:
 extend Runtime:
     # The message stays as the record of the loop.
     begin_shared_loop(message=int):
-        loops = Machine.runtime_block() + ThreadBlock.begun_loops
+        loops = Machine.thread_block() + ThreadBlock.begun_loops
         transfer = Memory.load_i64(message + Message.transfer)
         frame = self.transfer_loop(transfer, 0, message + Message.reader, Transfer.read_variables, 0, Memory.load_i64(message + Message.end))
         Memory.store_64(message + Message.place, frame)
@@ -197,7 +204,7 @@ extend Runtime:
 
     # The place that leads to the loop whose ticket the message has.
     find_shared_loop(message=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.begun_loops
+        place = Machine.thread_block() + ThreadBlock.begun_loops
         ticket = Memory.load_i64(message + Message.ticket)
         while Memory.load_i64(Memory.load_i64(place) + Message.ticket) != ticket:
             place = Memory.load_i64(place)
@@ -211,7 +218,7 @@ extend Runtime:
         self.rt_memory_free(loop)
 
     queue_passes(message=int):
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         last = Memory.load_i64(thread + ThreadBlock.last_passes)
         Memory.store_64(last if last != 0 else thread + ThreadBlock.first_passes, message)
         Memory.store_64(thread + ThreadBlock.last_passes, message)
@@ -219,7 +226,7 @@ extend Runtime:
 
     # What a worker does as long as the page lives. Passes need the deepest stack that there is.
     rt_web_worker_run():
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         while true:
             message = Memory.load_i64(thread + ThreadBlock.first_passes)
             if message == 0:
@@ -244,7 +251,6 @@ extend Runtime:
     run_copied_passes(message=int):
         loop = Memory.load_i64(message + Message.ticket)
         self.answer_passes(message, Memory.load_i64(loop), Memory.load_i64(loop + SharedLoop.frame), Memory.load_i64(loop + SharedLoop.transfer))
-        self.flush_output()
 
     answer_passes(message=int, worker=int, frame=int, transfer=int):
         sender = Memory.load_i64(message + Message.sender)

@@ -53,7 +53,7 @@ Hook:
 extend Runtime:
     # A writer for the values of the message.
     begin_message(kind=int, ticket=int, receiver=int) -> int:
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.receiver, receiver)
+        Memory.store_64(Machine.thread_block() + ThreadBlock.receiver, receiver)
         writer = self.open_builder()
         head = self.extend_builder(writer, Message.values)
         self.clear_words(head, head + Message.values)
@@ -65,7 +65,9 @@ extend Runtime:
     set_in_message(writer=int, word=int, value=int):
         Memory.store_64(Memory.load_i64(writer) + word, value)
 
+    # What this thread has printed before stands before what the receiver prints.
     send_message(writer=int, thread=int, hook=int):
+        self.flush_output()
         Workers.send(thread, hook, Memory.load_i64(writer), Memory.load_i64(writer + TextBuilder.length))
         self.close_builder(writer)
 
@@ -78,7 +80,7 @@ extend Runtime:
         Memory.store_64(message + Message.reader, message + Message.values)
         Memory.store_64(message + Message.reader + 8, message + size)
         Memory.store_64(message + Message.next, 0)
-        Memory.store_64(Machine.runtime_block() + ThreadBlock.sender, Memory.load_i64(message + Message.sender))
+        Memory.store_64(Machine.thread_block() + ThreadBlock.sender, Memory.load_i64(message + Message.sender))
         return Memory.load_i64(message + Message.kind)
 
     # None of the three may wait.
@@ -159,7 +161,7 @@ extend Runtime:
 
     # The calls get the workers in their order.
     wait_for_worker(record=int) -> int:
-        thread = Machine.runtime_block()
+        thread = Machine.thread_block()
         Memory.store_64(record + RemoteCall.next, 0)
         last = Memory.load_i64(thread + ThreadBlock.last_job)
         Memory.store_64(last + RemoteCall.next if last != 0 else thread + ThreadBlock.first_job, record)
@@ -173,7 +175,7 @@ extend Runtime:
         return Workers.free_worker(0)
 
     wake_first_call():
-        record = Memory.load_i64(Machine.runtime_block() + ThreadBlock.first_job)
+        record = Memory.load_i64(Machine.thread_block() + ThreadBlock.first_job)
         if record != 0 and Workers.free_worker(0) != 0:
             self.wake_waiting(Memory.load_i64(record + RemoteCall.fiber))
 
@@ -239,7 +241,7 @@ extend Runtime:
     # The workers take turns, the last one first: calls begin with the first one. Busy ones are left out
     # as long as others are free.
     rt_task_new_identifier(outside=bool) -> int:
-        place = Machine.runtime_block() + ThreadBlock.home_count
+        place = Machine.thread_block() + ThreadBlock.home_count
         count = Memory.load_i64(place) + 1
         Memory.store_64(place, count)
         own = Workers.thread()
@@ -260,7 +262,7 @@ extend Runtime:
 
     # The place that leads to the first home of a list.
     homes_like(number=int) -> int:
-        place = Machine.runtime_block() + ThreadBlock.homes
+        place = Machine.thread_block() + ThreadBlock.homes
         if Memory.load_i64(place) == 0:
             table = self.rt_memory_alloc(Home.lists * 8)
             Memory.fill_memory(table, 0, Home.lists * 8)

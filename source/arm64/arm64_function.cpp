@@ -53,20 +53,21 @@ bool needsFrameRecord(const LirNode& node) {
         case LirIntrinsicKind::FillMemory:
         case LirIntrinsicKind::FrameAddress:
         case LirIntrinsicKind::StackAddress:
-        case LirIntrinsicKind::EnterContext: return true;
+        case LirIntrinsicKind::EnterThreadBlock: return true;
         case LirIntrinsicKind::SquareRoot:
         case LirIntrinsicKind::Floor:
         case LirIntrinsicKind::Ceiling:
         case LirIntrinsicKind::Truncate:
         case LirIntrinsicKind::Trap:
         case LirIntrinsicKind::SystemCall:
-        case LirIntrinsicKind::ReadContext:
-        case LirIntrinsicKind::SetContext:
+        case LirIntrinsicKind::ReadThreadBlock:
+        case LirIntrinsicKind::SetThreadBlock:
         case LirIntrinsicKind::AtomicAdd:
         case LirIntrinsicKind::AtomicCompareAndSwap:
         case LirIntrinsicKind::MemoryFence:
-        case LirIntrinsicKind::LeaveContext: return false;
+        case LirIntrinsicKind::LeaveThreadBlock: return false;
       }
+      failCheck("unknown intrinsic");
     default: return false;
   }
 }

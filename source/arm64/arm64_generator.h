@@ -18,7 +18,7 @@
 // Functions of the program call each other as the platform's functions do: integers in x0 to x7,
 // floats in v0 to v7, the others on the stack; they keep x19 to x28 and v8 to v15. Operations use
 // x9, x10, x11, x16, x17, v16 and v17 for what has no register, and no value lives there. x18
-// belongs to the platform. x28 holds the address of the `RuntimeBlock` in programs with threads.
+// belongs to the platform. x28 holds the address of the `ThreadBlock` in programs with threads.
 // What stands in a register or slot above the width of a value is undefined.
 //
 // A frame holds, from top to bottom: what `FunctionFrame` describes, then x29 and x30 of the
@@ -124,8 +124,8 @@ void emitFrameAllocation(Arm64Emitter& emitter, int32_t size);
 /// Around a call when `framesCalls`.
 void enterCallFrame(Arm64Generator& generator);
 void leaveCallFrame(Arm64Generator& generator);
-void loadRuntimeBlockAddress(Arm64Generator& generator, int reg);
-/// Loads a word of the `RuntimeBlock`.
+void loadThreadBlockAddress(Arm64Generator& generator, int reg);
+/// Loads a word of the `ThreadBlock`.
 void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word);
 
 // --- Values ---
@@ -180,8 +180,8 @@ void emitJumpWhen(Arm64Generator& generator, Id<LirNode> condition, bool expecte
 void selectSelect(Arm64Generator& generator, Id<LirNode> node);
 void selectSwitch(Arm64Generator& generator, const LirNode& node);
 void selectIntrinsic(Arm64Generator& generator, Id<LirNode> node);
-/// Makes x28 the `RuntimeBlock` of this thread.
-void emitSetContext(Arm64Generator& generator, int block);
+/// Makes x28 the `ThreadBlock` of this thread.
+void emitSetThreadBlock(Arm64Generator& generator, int block);
 void selectCall(Arm64Generator& generator, Id<LirNode> node);
 void selectReturn(Arm64Generator& generator, const LirNode& node);
 void emitJumpToBlock(Arm64Generator& generator, Id<LirBlock> target);

@@ -39,22 +39,22 @@ void transferScratch(Arm64Generator& generator, bool isSave) {
 /// Makes x0 the block for a thread without one: the main block, or the new one in x9.
 void emitFirstBlock(Arm64Generator& generator, bool hasNewBlock) {
   Arm64Emitter& emitter = generator.emitter;
-  Id<LirSymbol> mainBlock = generator.module.mainRuntimeBlock;
+  Id<LirSymbol> mainBlock = generator.module.mainThreadBlock;
   if (!hasNewBlock) return emitSymbolAddress(emitter, x0, mainBlock);
   emitMove(emitter, x0, x9);
-  emitAddImmediate(emitter, x10, x0, RuntimeBlockLayout::size);
+  emitAddImmediate(emitter, x10, x0, ThreadBlock::size);
   int64_t loop = emitter.position();
   emitUpdatingStore(emitter, Arm64Update::After, xzr, x9, 8, 8);
   emitRegisterOp(emitter, Arm64Operation::Compare, xzr, x9, x10);
   patchBranch(emitter, emitCondBranchPlaceholder(emitter, Arm64Condition::Lower), loop);
   emitMovImmediate(emitter, x10, 1);
-  emitStore(emitter, x10, {.base = x0, .offset = RuntimeBlockLayout::temporaryBlock}, 8);
+  emitStore(emitter, x10, {.base = x0, .offset = ThreadBlock::temporary}, 8);
   emitSymbolAddress(emitter, x10, mainBlock);
-  emitStore(emitter, x10, {.base = x0, .offset = RuntimeBlockLayout::mainBlock}, 8);
+  emitStore(emitter, x10, {.base = x0, .offset = ThreadBlock::mainBlock}, 8);
 }
 
 /// In a function that foreign code called: finds the block of the thread, or gives it one.
-void selectEnterContext(Arm64Generator& generator, const LirNode& node) {
+void selectEnterThreadBlock(Arm64Generator& generator, const LirNode& node) {
   Arm64Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   const RegisterLists& registers = generator.machine.registers;
@@ -69,8 +69,8 @@ void selectEnterContext(Arm64Generator& generator, const LirNode& node) {
 
   int64_t hasBlock = -1;
   if (module.threadLookup) {
-    emitSymbolAddress(emitter, x10, module.mainRuntimeBlock);
-    emitLoad(emitter, x0, {.base = x10, .offset = RuntimeBlockLayout::threadLookupKey}, 8);
+    emitSymbolAddress(emitter, x10, module.mainThreadBlock);
+    emitLoad(emitter, x0, {.base = x10, .offset = ThreadBlock::threadKey}, 8);
     int64_t hasNoKey = emitCompareBranchPlaceholder(emitter, x0, false);
     emitAddImmediate(emitter, x0, x0, -1);
     emitLoadSymbolSlot(emitter, x16, module.threadLookup);
@@ -114,7 +114,7 @@ void emitCompareAndSwap(Arm64Emitter& emitter) {
 
 }  // namespace
 
-void emitSetContext(Arm64Generator& generator, int block) {
+void emitSetThreadBlock(Arm64Generator& generator, int block) {
   Arm64Emitter& emitter = generator.emitter;
   emitMove(emitter, x28, block);
   if (generator.module.platformThreadPointer) {
@@ -125,7 +125,7 @@ void emitSetContext(Arm64Generator& generator, int block) {
     emitCompareImmediate(emitter, x16, 0, true);
     emitCondSet(emitter, x16, Arm64Condition::NotEqual);
   }
-  emitStore(emitter, x16, {.base = x28, .offset = RuntimeBlockLayout::libraryOwnsThreadPointer}, 8);
+  emitStore(emitter, x16, {.base = x28, .offset = ThreadBlock::foreignThreads}, 8);
 }
 
 void selectIntrinsic(Arm64Generator& generator, Id<LirNode> id) {
@@ -157,13 +157,13 @@ void selectIntrinsic(Arm64Generator& generator, Id<LirNode> id) {
     case LirIntrinsicKind::MoveMemory: return callRoutine(BlockRoutine::CopyOverlap);
     case LirIntrinsicKind::FillMemory: return callRoutine(BlockRoutine::Fill);
     case LirIntrinsicKind::SystemCall: return selectSystemCall(generator, id);
-    case LirIntrinsicKind::ReadContext:
-      loadRuntimeBlockAddress(generator, x9);
+    case LirIntrinsicKind::ReadThreadBlock:
+      loadThreadBlockAddress(generator, x9);
       return storeResult(generator, id, x9);
-    case LirIntrinsicKind::SetContext: load({x9}); return emitSetContext(generator, x9);
-    case LirIntrinsicKind::EnterContext: return selectEnterContext(generator, node);
+    case LirIntrinsicKind::SetThreadBlock: load({x9}); return emitSetThreadBlock(generator, x9);
+    case LirIntrinsicKind::EnterThreadBlock: return selectEnterThreadBlock(generator, node);
     // The register belongs to the caller again when the function returns.
-    case LirIntrinsicKind::LeaveContext: return;
+    case LirIntrinsicKind::LeaveThreadBlock: return;
     case LirIntrinsicKind::AtomicAdd:
       load({x10, x11});
       emitAtomicAdd(emitter);

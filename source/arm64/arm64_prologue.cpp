@@ -13,7 +13,7 @@ constexpr int32_t pageSize = 4096;
 /// Compares the end of the new frame with the limit of the stack.
 void emitStackLimitCheck(Arm64Generator& generator) {
   Arm64Emitter& emitter = generator.emitter;
-  loadRuntimeWord(generator, x16, RuntimeBlockLayout::stackLimit);
+  loadRuntimeWord(generator, x16, ThreadBlock::stackLimit);
   int end = sp;
   if (generator.frame.size > smallFrame) {
     emitAddImmediate(emitter, x17, sp, -int64_t(generator.frame.size));
@@ -131,11 +131,11 @@ Arm64Memory frameMemory(const Arm64Generator& generator, int32_t displacement) {
           .offset = int64_t(displacement) + generator.frame.size - generator.outgoingBytes};
 }
 
-void loadRuntimeBlockAddress(Arm64Generator& generator, int reg) {
+void loadThreadBlockAddress(Arm64Generator& generator, int reg) {
   if (generator.reservedRegister != noRegister) {
     return emitMove(generator.emitter, reg, generator.reservedRegister);
   }
-  emitSymbolAddress(generator.emitter, reg, generator.module.runtimeBlock);
+  emitSymbolAddress(generator.emitter, reg, generator.module.threadBlock);
 }
 
 void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word) {
@@ -143,7 +143,7 @@ void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word) {
     return emitLoad(generator.emitter, reg, {.base = generator.reservedRegister, .offset = word},
                     8);
   }
-  emitLoadSymbolSlot(generator.emitter, reg, generator.module.runtimeBlock, word);
+  emitLoadSymbolSlot(generator.emitter, reg, generator.module.threadBlock, word);
 }
 
 bool needsStackCheck(const Arm64Generator& generator) {

@@ -4,9 +4,6 @@
 namespace rung {
 namespace {
 
-using Block = RuntimeBlockLayout;
-using Segment = SegmentLayout;
-
 constexpr int cloneCall = 220;
 // The new thread shares memory, files, directories, signal handlers and semaphores.
 constexpr int cloneFlags = 0x50f00;
@@ -32,7 +29,7 @@ struct Routine {
   void add(int to, int from, int64_t value) { emitAddImmediate(emitter, to, from, value); }
   void move(int to, int from) { emitMove(emitter, to, from); }
   void compare(int a, int b) { emitRegisterOp(emitter, Arm64Operation::Compare, xzr, a, b); }
-  void loadBlock(int reg) { loadRuntimeBlockAddress(generator, reg); }
+  void loadBlock(int reg) { loadThreadBlockAddress(generator, reg); }
   /// These return the position for `land` or `jumpBack`.
   int64_t jumpIf(Arm64Condition condition) { return emitCondBranchPlaceholder(emitter, condition); }
   int64_t jumpIfZero(int reg) { return emitCompareBranchPlaceholder(emitter, reg, false); }
@@ -69,18 +66,18 @@ void emitFiberSwitch(Routine r) {
   r.add(sp, sp, -fiberArea);
   transferKeptRegisters(r, true);
   emitMoveWithSp(r.emitter, x9, sp);
-  r.store(x9, x0, FiberLayout::stackPointer);
-  if (r.generator.module.runtimeBlock) {
+  r.store(x9, x0, Fiber::savedStack);
+  if (r.generator.module.threadBlock) {
     r.loadBlock(x16);
-    constexpr int64_t words[][2] = {{Block::stackLimit, FiberLayout::stackLimit},
-                                    {Block::segment, FiberLayout::segment},
-                                    {Block::segmentEnd, FiberLayout::segmentEnd}};
+    constexpr int64_t words[][2] = {{ThreadBlock::stackLimit, Fiber::savedLimit},
+                                    {ThreadBlock::segment, Fiber::savedSegment},
+                                    {ThreadBlock::segmentEnd, Fiber::savedSegmentEnd}};
     for (auto [blockWord, fiberWord] : words) {
       r.copyWord(x0, fiberWord, x16, blockWord, x9);
       r.copyWord(x16, blockWord, x1, fiberWord, x9);
     }
   }
-  r.load(x9, x1, FiberLayout::stackPointer);
+  r.load(x9, x1, Fiber::savedStack);
   emitMoveWithSp(r.emitter, sp, x9);
   transferKeptRegisters(r, false);
   r.add(sp, sp, fiberArea);
@@ -95,7 +92,7 @@ void emitFirstCall(Routine r, Id<LirFunction> function) {
   emitTrap(r.emitter);
 }
 
-/// x0: top of the new stack, x1: the `RuntimeBlock` of the thread.
+/// x0: top of the new stack, x1: the `ThreadBlock` of the thread.
 void emitCloneStart(Routine r) {
   r.move(x9, x1);
   r.move(x1, x0);
@@ -111,7 +108,7 @@ void emitCloneStart(Routine r) {
   emitFirstCall(r, r.generator.module.threadEntryFunction);
 }
 
-/// Where a thread of the C library begins, with its `RuntimeBlock` as argument.
+/// Where a thread of the C library begins, with its `ThreadBlock` as argument.
 void emitThreadStart(Routine r) {
   r.move(x28, x0);
   emitFirstCall(r, r.generator.module.threadEntryFunction);
@@ -143,36 +140,36 @@ void emitStackGrowth(Routine r) {
   Arm64Emitter& emitter = r.emitter;
   emitMoveWithSp(emitter, x9, sp);
   r.loadBlock(x10);
-  r.load(x11, x10, Block::segment);
+  r.load(x11, x10, ThreadBlock::segment);
   r.compare(x9, x11);
   int64_t below = r.jumpIf(Arm64Condition::Lower);
-  r.load(x11, x10, Block::segmentEnd);
+  r.load(x11, x10, ThreadBlock::segmentEnd);
   r.compare(x9, x11);
   int64_t above = r.jumpIf(Arm64Condition::HigherOrSame);
   r.add(sp, sp, -growthArea);
   r.pair(Arm64Pair::StoreIntegers, x9, x30, 160);
   r.store(x30, sp, stubPlace);
   emitRegisterOp(emitter, Arm64Operation::Add, x16, x16, x17);
-  r.add(x16, x16, Segment::growthReserve);
+  r.add(x16, x16, StackSegment::growthReserve);
 
   // The segment that served the last growth from here is used again when it is large enough.
-  r.load(x11, x10, Block::segment);
-  r.load(x11, x11, Segment::next);
+  r.load(x11, x10, ThreadBlock::segment);
+  r.load(x11, x11, StackSegment::next);
   int64_t noSegment = r.jumpIfZero(x11);
-  r.load(x9, x11, Segment::size);
+  r.load(x9, x11, StackSegment::size);
   r.compare(x16, x9);
   int64_t tooSmall = r.jumpIf(Arm64Condition::Higher);
-  r.copyWord(x11, Segment::savedLimit, x10, Block::stackLimit, x9);
-  r.copyWord(x11, Segment::savedEnd, x10, Block::segmentEnd, x9);
-  r.store(x11, x10, Block::segment);
+  r.copyWord(x11, StackSegment::savedLimit, x10, ThreadBlock::stackLimit, x9);
+  r.copyWord(x11, StackSegment::savedEnd, x10, ThreadBlock::segmentEnd, x9);
+  r.store(x11, x10, ThreadBlock::segment);
   emitMoveWithSp(emitter, x9, sp);
-  r.store(x9, x11, Segment::savedStackPointer);
-  r.copyWord(x11, Segment::returnAddress, sp, callerReturn, x9);
-  r.load(x9, x11, Segment::size);
+  r.store(x9, x11, StackSegment::savedFrame);
+  r.copyWord(x11, StackSegment::caller, sp, callerReturn, x9);
+  r.load(x9, x11, StackSegment::size);
   emitRegisterOp(emitter, Arm64Operation::Add, x9, x9, x11);
-  r.store(x9, x10, Block::segmentEnd);
-  r.add(x11, x11, Segment::reserve);
-  r.store(x11, x10, Block::stackLimit);
+  r.store(x9, x10, ThreadBlock::segmentEnd);
+  r.add(x11, x11, StackSegment::reserve);
+  r.store(x11, x10, ThreadBlock::stackLimit);
   int64_t enter = r.jump();
 
   r.land(noSegment);
@@ -180,24 +177,24 @@ void emitStackGrowth(Routine r) {
   transferArguments(r, true);
   r.pair(Arm64Pair::StoreIntegers, x16, x17, argumentBytesPlace - 8);
   r.add(x29, sp, 160);
-  r.add(x0, x16, -Segment::growthReserve);
-  r.load(x1, x10, Block::stackLimit);
-  r.load(x2, x10, Block::segment);
-  r.load(x3, x10, Block::segmentEnd);
-  r.copyWord(x10, Block::stackLimit, x10, Block::systemStackLimit, x9);
-  r.store(xzr, x10, Block::segment);
-  r.store(xzr, x10, Block::segmentEnd);
+  r.add(x0, x16, -StackSegment::growthReserve);
+  r.load(x1, x10, ThreadBlock::stackLimit);
+  r.load(x2, x10, ThreadBlock::segment);
+  r.load(x3, x10, ThreadBlock::segmentEnd);
+  r.copyWord(x10, ThreadBlock::stackLimit, x10, ThreadBlock::systemStackLimit, x9);
+  r.store(xzr, x10, ThreadBlock::segment);
+  r.store(xzr, x10, ThreadBlock::segmentEnd);
   emitMoveWithSp(emitter, x9, sp);
-  r.load(x11, x10, Block::systemStackTop);
+  r.load(x11, x10, ThreadBlock::systemStackTop);
   emitMoveWithSp(emitter, sp, x11);
   emitUpdatingStore(emitter, Arm64Update::Before, x9, sp, -16, 8);
   r.call(module.segmentAllocFunction);
   emitUpdatingLoad(emitter, Arm64Update::After, x9, sp, 16, 8);
   emitMoveWithSp(emitter, sp, x9);
   r.loadBlock(x10);
-  r.load(x11, x10, Block::segment);
-  r.store(x9, x11, Segment::savedStackPointer);
-  r.copyWord(x11, Segment::returnAddress, sp, callerReturn, x9);
+  r.load(x11, x10, ThreadBlock::segment);
+  r.store(x9, x11, StackSegment::savedFrame);
+  r.copyWord(x11, StackSegment::caller, sp, callerReturn, x9);
   r.move(x9, x0);
   transferArguments(r, false);
   r.load(x17, sp, argumentBytesPlace);
@@ -224,11 +221,11 @@ void emitStackGrowth(Routine r) {
   // The function has returned.
   defineHere(r.generator, module.growthReturnRoutine);
   r.loadBlock(x10);
-  r.load(x11, x10, Block::segment);
-  r.copyWord(x10, Block::stackLimit, x11, Segment::savedLimit, x9);
-  r.copyWord(x10, Block::segmentEnd, x11, Segment::savedEnd, x9);
-  r.copyWord(x10, Block::segment, x11, Segment::previous, x9);
-  r.load(x9, x11, Segment::savedStackPointer);
+  r.load(x11, x10, ThreadBlock::segment);
+  r.copyWord(x10, ThreadBlock::stackLimit, x11, StackSegment::savedLimit, x9);
+  r.copyWord(x10, ThreadBlock::segmentEnd, x11, StackSegment::savedEnd, x9);
+  r.copyWord(x10, ThreadBlock::segment, x11, StackSegment::previous, x9);
+  r.load(x9, x11, StackSegment::savedFrame);
   emitMoveWithSp(emitter, sp, x9);
   r.load(x30, sp, stubPlace);
   r.add(sp, sp, growthArea);
@@ -237,13 +234,13 @@ void emitStackGrowth(Routine r) {
   // On the main stack there is no more room; on a foreign one the function just runs.
   r.land(below);
   r.land(above);
-  r.load(x11, x10, Block::mainStackLow);
+  r.load(x11, x10, ThreadBlock::mainStackLow);
   r.compare(x9, x11);
   int64_t foreignBelow = r.jumpIf(Arm64Condition::Lower);
-  r.load(x11, x10, Block::mainStackHigh);
+  r.load(x11, x10, ThreadBlock::mainStackHigh);
   r.compare(x9, x11);
   int64_t foreignAbove = r.jumpIf(Arm64Condition::HigherOrSame);
-  r.copyWord(x10, Block::stackLimit, x10, Block::mainStackLow, x11);
+  r.copyWord(x10, ThreadBlock::stackLimit, x10, ThreadBlock::mainStackLow, x11);
   emitMoveWithSp(emitter, x29, sp);
   emitJumpSymbol(emitter, module.functions[module.stackOverflowFunction].symbol);
   r.land(foreignBelow);
@@ -254,23 +251,23 @@ void emitStackGrowth(Routine r) {
 }
 
 constexpr int64_t savedWords[][2] = {
-    {Block::stackLimit, -16}, {Block::segment, -24}, {Block::segmentEnd, -32}};
+    {ThreadBlock::stackLimit, -16}, {ThreadBlock::segment, -24}, {ThreadBlock::segmentEnd, -32}};
 
 /// Leaves in x17 what `emitFromSystemStack` needs; 0 when the system stack was in use already.
 /// Changes x9 and x16 only.
 void emitToSystemStack(Routine r) {
   emitMovImmediate(r.emitter, x17, 0);
   r.loadBlock(x16);
-  r.load(x9, x16, Block::segment);
+  r.load(x9, x16, ThreadBlock::segment);
   int64_t done = r.jumpIfZero(x9);
-  r.load(x17, x16, Block::systemStackTop);
+  r.load(x17, x16, ThreadBlock::systemStackTop);
   emitMoveWithSp(r.emitter, x9, sp);
   r.store(x9, x17, -8);
   for (auto [blockWord, place] : savedWords) r.copyWord(x17, place, x16, blockWord, x9);
-  r.copyWord(x16, Block::stackLimit, x16, Block::systemStackLimit, x9);
-  r.store(xzr, x16, Block::segment);
-  r.store(xzr, x16, Block::segmentEnd);
-  r.add(x9, x17, -Segment::reserve);
+  r.copyWord(x16, ThreadBlock::stackLimit, x16, ThreadBlock::systemStackLimit, x9);
+  r.store(xzr, x16, ThreadBlock::segment);
+  r.store(xzr, x16, ThreadBlock::segmentEnd);
+  r.add(x9, x17, -StackSegment::reserve);
   emitMoveWithSp(r.emitter, sp, x9);
   r.land(done);
   r.ret();

@@ -233,8 +233,8 @@ void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher) {
                                 signatures, functions, globals, externals, symbols, symbolOfName,
                                 stringObjects, libraries, exports, namePairs, fixedDataExports,
                                 dispatches, dispatchTables, compactCalls, compactCallTarget,
-                                stackChecks, noStackCheck, runtimeBlock, usesThreads,
-                                mainRuntimeBlock, threadLookup, platformThreadPointer,
+                                stackChecks, noStackCheck, threadBlock, usesThreads,
+                                mainThreadBlock, threadLookup, platformThreadPointer,
                                 x64PlatformThreadPointer, threadEntryFunction, fiberMainFunction,
                                 segmentAllocFunction, stackOverflowFunction, cloneStartRoutine,
                                 threadTrampoline, fiberSwitchRoutine, fiberEntryRoutine,
@@ -246,7 +246,7 @@ void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher) {
                     x64PlatformThreadPointer, fixedDataExports}) {
     mixValue(hasher, flag);
   }
-  for (Id<LirSymbol> symbol : {runtimeBlock, mainRuntimeBlock, threadLookup, unwindBlock}) {
+  for (Id<LirSymbol> symbol : {threadBlock, mainThreadBlock, threadLookup, unwindBlock}) {
     hashStringInto(hasher, symbol ? symbols[symbol].name.view() : "");
   }
   for (Id<LirFunction> function :

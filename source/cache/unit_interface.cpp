@@ -81,7 +81,22 @@ TypeText interfaceTypeText(const Place& place, Id<Type> type) {
     case TypeKind::Registration:
     case TypeKind::Null:
     case TypeKind::Address: return {};
-    default: return typeName(context, type);
+    case TypeKind::Nothing:
+    case TypeKind::Bool:
+    case TypeKind::I8:
+    case TypeKind::I16:
+    case TypeKind::I32:
+    case TypeKind::I64:
+    case TypeKind::U8:
+    case TypeKind::U16:
+    case TypeKind::U32:
+    case TypeKind::U64:
+    case TypeKind::Word:
+    case TypeKind::UWord:
+    case TypeKind::F32:
+    case TypeKind::F64:
+    case TypeKind::Char:
+    case TypeKind::String: return typeName(context, type);
   }
   if (isTupleType(context, type)) {
     std::string text = "(";

@@ -84,7 +84,7 @@ bool changesStackForCalls(const FunctionPlan& plan) {
 
 int32_t extraStackBytes(const FunctionPlan& plan, const LirNode& call) {
   constexpr int32_t savedWordBytes = 32;  // of the change itself, at the top
-  constexpr int32_t freeBytes = int32_t(SegmentLayout::reserve) - savedWordBytes;
+  constexpr int32_t freeBytes = int32_t(StackSegment::reserve) - savedWordBytes;
   int32_t missing = plan.machine.argumentBytes(plan, call) - freeBytes;
   return std::max((missing + 15) & -16, 0);
 }
@@ -100,9 +100,9 @@ bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
       case LirIntrinsicKind::FrameAddress:
       case LirIntrinsicKind::StackAddress:
       case LirIntrinsicKind::SystemCall:
-      case LirIntrinsicKind::SetContext:
-      case LirIntrinsicKind::EnterContext:
-      case LirIntrinsicKind::LeaveContext: return false;
+      case LirIntrinsicKind::SetThreadBlock:
+      case LirIntrinsicKind::EnterThreadBlock:
+      case LirIntrinsicKind::LeaveThreadBlock: return false;
       case LirIntrinsicKind::SquareRoot:
       case LirIntrinsicKind::Floor:
       case LirIntrinsicKind::Ceiling:
@@ -111,7 +111,7 @@ bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
       case LirIntrinsicKind::CopyMemory:
       case LirIntrinsicKind::MoveMemory:
       case LirIntrinsicKind::FillMemory:
-      case LirIntrinsicKind::ReadContext:
+      case LirIntrinsicKind::ReadThreadBlock:
       case LirIntrinsicKind::AtomicAdd:
       case LirIntrinsicKind::AtomicCompareAndSwap:
       case LirIntrinsicKind::MemoryFence: return true;

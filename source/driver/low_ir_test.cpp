@@ -178,7 +178,7 @@ TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
   int64_t count = word(0);
   ASSERT_GT(count, 6);
   EXPECT_EQ(word(16), 16 + 24 * count);
-  EXPECT_EQ(name(0), runtimeBlockName);
+  EXPECT_EQ(name(0), threadBlockName);
   EXPECT_EQ(name(1), locationTableName);
   EXPECT_EQ(name(2), fileNamesName);
   EXPECT_EQ(name(count - 1), layoutHashName);

@@ -98,6 +98,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_parts", "srem", 2, 1},
            // Divisions in a chain wait for no sign when no number is negative.
            {"Main_chain", "urem", 0, 1},
+           // The header of a text is read once, before the loop.
+           {"Main_gaps", "load i64", 24, 3},
            // Steps that never change are data.
            {"Main_around", "rt_constants_", 0, 2},
        }},

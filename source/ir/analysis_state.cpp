@@ -1,5 +1,7 @@
 #include "ir/analysis_state.h"
 
+#include "model/declaration_queries.h"
+#include "model/language_words.h"
 #include "model/type_parts.h"
 
 namespace rung {
@@ -123,6 +125,14 @@ bool isStructOrArrayType(const AnalysisState& state, Id<Type> type) {
 bool containsStructType(const CompilationContext& context, Id<Type> type) {
   return bool(findInside(
       context, type, [&](Id<Type> part) { return context.types[part].kind == TypeKind::Struct; }));
+}
+
+bool hasOwnComparison(const CompilationContext& context, Id<Type> type) {
+  const Type& row = context.types[type];
+  if (row.kind == TypeKind::Struct && findMethodByName(context, row.declaration, equalsName)) {
+    return true;
+  }
+  return anyPart(context, type, [&](Id<Type> part) { return hasOwnComparison(context, part); });
 }
 
 bool mayRunRecordFunctions(const CompilationContext& context, BuiltinOperation operation,

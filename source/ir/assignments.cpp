@@ -113,7 +113,7 @@ bool lowerMapEntryUpdate(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxN
   MapKey usedKey = lowerMapKey(state, key, mapType, true);
   Id<IrLocal> defaultValue =
       lowerExpressionAsOwned(state, argumentValueNodes(state, reads[0]).at(0), type);
-  Id<IrLocal> mapValue = emitLoad(state, placeAddress(state, place, location), mapType, location);
+  Id<IrLocal> mapValue = loadContainer(state, place, mapType, location);
   Id<IrLocal> entry = emitOperation(state, BuiltinOperation::MapEntry, pointerTypeOf(state, type),
                                     {mapValue, usedKey.local, defaultValue}, location);
   state.program.nodes[lastNodeOfCurrentBlock(state)].integer = usedKey.isBorrowed;
@@ -138,7 +138,7 @@ void lowerMapStore(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> v
   if (!key.isBorrowed) pinTemporary(state, temporary(key.local));
   Id<IrLocal> stored = lowerExpressionAsOwned(state, value, infoOf(state, target).type);
   unpinTemporariesTo(state, pins);
-  Id<IrLocal> mapValue = emitLoad(state, placeAddress(state, place, location), mapType, location);
+  Id<IrLocal> mapValue = loadContainer(state, place, mapType, location);
   emitOperation(state, BuiltinOperation::MapSet, {}, {mapValue, key.local, stored}, location);
   state.program.nodes[lastNodeOfCurrentBlock(state)].integer = key.isBorrowed;
   releaseTemporariesTo(state, mark, location);

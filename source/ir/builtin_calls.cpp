@@ -101,9 +101,10 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   if (facts.changes == OperationChange::Place) {
     place = placeOf(state, receiverNode);
   } else {
-    // The functions of elements may replace a borrowed list. Keys have no way to their map.
-    bool isStable = kindOf(state, receiverType) == TypeKind::Map ||
-                    !mayRunRecordFunctions(state.context, row.operation, receiverType);
+    // The functions of elements, and those of keys, may replace a borrowed list or map.
+    bool isStable = kindOf(state, receiverType) == TypeKind::Map
+                        ? !hasOwnComparison(state.context, state.context.types[receiverType].first)
+                        : !mayRunRecordFunctions(state.context, row.operation, receiverType);
     receiver = lowerExpression(state, receiverNode, isStable && allSideEffectFree(state, nodes));
     receiver = keepWhile(state, receiver, nodes, location);
     pinTemporary(state, receiver);

@@ -294,8 +294,10 @@ Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool
           : lowerExpressionAs(state, syntax.childA, state.context.types[containerType].first);
   needle = keepWhile(state, needle, {&syntax.childB, 1}, location);
   pinTemporary(state, needle);
-  // The functions that compare elements may replace a borrowed list; keys have no way to their map.
-  bool mayBorrow = kind == TypeKind::Map || !containsStructType(state.context, containerType);
+  // The functions that compare elements or keys may replace a borrowed list or map.
+  bool mayBorrow = kind == TypeKind::Map
+                       ? !hasOwnComparison(state.context, state.context.types[containerType].first)
+                       : !containsStructType(state.context, containerType);
   IrValue container = lowerExpression(state, syntax.childB, mayBorrow);
   unpinTemporariesTo(state, mark);
   Id<IrLocal> operand = container.local;

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "ir/analysis_state.h"
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
@@ -259,15 +260,23 @@ Id<IrLocal> placeAddress(LoweringState& state, Id<IrPlace> id, SourceLocation lo
       return emitFieldAddress(state, placeAddress(state, place.parent, location), place.field,
                               place.type, location);
     case IrPlaceKind::Element: {
-      Id<IrLocal> container = placeAddress(state, place.parent, location);
-      if (kindOf(state, place.containerType) != TypeKind::Array) {
-        container = emitLoad(state, container, place.containerType, location);
-      }
+      Id<IrLocal> container =
+          kindOf(state, place.containerType) == TypeKind::Array
+              ? placeAddress(state, place.parent, location)
+              : loadContainer(state, place.parent, place.containerType, location);
       return emitElementAddress(state, container, place.index, place.containerType, place.type,
                                 false, location);
     }
   }
   failCheck("unknown kind of place");
+}
+
+Id<IrLocal> loadContainer(LoweringState& state, Id<IrPlace> place, Id<Type> type,
+                          SourceLocation location) {
+  Id<IrLocal> container = emitLoad(state, placeAddress(state, place, location), type, location);
+  bool comparesRecords = kindOf(state, type) == TypeKind::Map &&
+                         hasOwnComparison(state.context, state.context.types[type].first);
+  return comparesRecords ? ownAndTrack(state, borrowed(container), location) : container;
 }
 
 Id<IrLocal> addressOfValue(LoweringState& state, Id<SyntaxNode> node) {

@@ -49,6 +49,10 @@ Id<IrPlace> placeOfReceiver(LoweringState& state, Id<SyntaxNode> node);
 /// The same, of a copy that the end of the statement releases.
 Id<IrPlace> placeOfCopy(LoweringState& state, Id<SyntaxNode> node);
 Id<IrLocal> placeAddress(LoweringState& state, Id<IrPlace> place, SourceLocation location);
+/// The list or map at a place. The functions that compare records as keys may call outside code,
+/// and this may put another map there: then the end of the statement releases the old one.
+Id<IrLocal> loadContainer(LoweringState& state, Id<IrPlace> place, Id<Type> type,
+                          SourceLocation location);
 Id<IrLocal> addressOfValue(LoweringState& state, Id<SyntaxNode> node);
 /// Reads a variable, field or element. A counted value is a temporary unless `mayBorrow`.
 IrValue loadThroughPlace(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow);

@@ -306,8 +306,8 @@ void buildNamedSymbolTable(MergedUnits& merged, Id<LirGlobal> table) {
     entries.push_back({name, {}, readRecord<uint64_t>(bytes, size_t(place.offset))});
   };
   if (merged.job.nameTable) {
-    if (const Definition* block = merged.definitions.find(runtimeBlockName)) {
-      addAddress(runtimeBlockName, *block);
+    if (const Definition* block = merged.definitions.find(threadBlockName)) {
+      addAddress(threadBlockName, *block);
     }
     for (std::string_view name : {locationTableName, fileNamesName}) {
       Id<LirSymbol> symbol = lirFindSymbol(merged.lir, Text(name));
@@ -649,8 +649,8 @@ Bytes linkCompiledUnits(LinkJob& job) {
   }
   if (Id<LirGlobal> table = linkerGlobal(merged, fileNamesName)) fillFileNameTable(merged, table);
   merged.lir.usesThreads = job.usesThreads;
-  if (const Definition* block = merged.definitions.find(runtimeBlockName)) {
-    merged.lir.mainRuntimeBlock = merged.units[size_t(block->unit)].symbols[size_t(block->symbol)];
+  if (const Definition* block = merged.definitions.find(threadBlockName)) {
+    merged.lir.mainThreadBlock = merged.units[size_t(block->unit)].symbols[size_t(block->symbol)];
   }
   placeUsedPieces(merged);
   if (job.target.platform == Platform::Web) return linkWebProgram(merged);

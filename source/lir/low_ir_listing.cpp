@@ -106,13 +106,13 @@ constexpr KindTable<LirIntrinsicKind, std::string_view> intrinsicWords({
     {LirIntrinsicKind::MoveMemory, "move"},
     {LirIntrinsicKind::FillMemory, "fill"},
     {LirIntrinsicKind::SystemCall, "syscall"},
-    {LirIntrinsicKind::ReadContext, "context"},
-    {LirIntrinsicKind::SetContext, "set_context"},
-    {LirIntrinsicKind::EnterContext, "enter"},
+    {LirIntrinsicKind::ReadThreadBlock, "context"},
+    {LirIntrinsicKind::SetThreadBlock, "set_context"},
+    {LirIntrinsicKind::EnterThreadBlock, "enter"},
     {LirIntrinsicKind::AtomicAdd, "atomic_add"},
     {LirIntrinsicKind::AtomicCompareAndSwap, "atomic_swap"},
     {LirIntrinsicKind::MemoryFence, "fence"},
-    {LirIntrinsicKind::LeaveContext, "leave"},
+    {LirIntrinsicKind::LeaveThreadBlock, "leave"},
 });
 
 std::string operandList(const LowIrModule& module, const LirNode& node) {

@@ -61,15 +61,15 @@ enum class LirIntrinsicKind : uint8_t {
   MoveMemory,            // to, from, byte count; the ranges may overlap
   FillMemory,            // to, byte value, byte count
   SystemCall,            // number, up to six arguments: integer
-  ReadContext,           // : pointer, the `RuntimeBlock` of this thread
-  SetContext,            // pointer
-  EnterContext,          // nothing, or a new `RuntimeBlock`: sets the context register in a
+  ReadThreadBlock,       // : pointer, the `ThreadBlock` of this thread
+  SetThreadBlock,        // pointer
+  EnterThreadBlock,      // nothing, or a new `ThreadBlock`: sets the context register in a
                          // function that foreign code called
   AtomicAdd,             // address, addend: the value before
   AtomicCompareAndSwap,  // address, expected, new: the value before, swapped or not
   MemoryFence,           // a full fence, then a spin-wait hint
-  LeaveContext,          // the new `RuntimeBlock`, whose use ends here
-  Last = LeaveContext,
+  LeaveThreadBlock,      // the new `ThreadBlock`, whose use ends here
+  Last = LeaveThreadBlock,
 };
 
 enum class LirIntrinsicEffect : uint8_t {
@@ -89,13 +89,13 @@ constexpr KindTable<LirIntrinsicKind, LirIntrinsicEffect> lirIntrinsicEffects({
     {LirIntrinsicKind::MoveMemory, LirIntrinsicEffect::Acts},
     {LirIntrinsicKind::FillMemory, LirIntrinsicEffect::Acts},
     {LirIntrinsicKind::SystemCall, LirIntrinsicEffect::Acts},
-    {LirIntrinsicKind::ReadContext, LirIntrinsicEffect::Acts},
-    {LirIntrinsicKind::SetContext, LirIntrinsicEffect::Acts},
-    {LirIntrinsicKind::EnterContext, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::ReadThreadBlock, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::SetThreadBlock, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::EnterThreadBlock, LirIntrinsicEffect::Acts},
     {LirIntrinsicKind::AtomicAdd, LirIntrinsicEffect::Acts},
     {LirIntrinsicKind::AtomicCompareAndSwap, LirIntrinsicEffect::Acts},
     {LirIntrinsicKind::MemoryFence, LirIntrinsicEffect::Acts},
-    {LirIntrinsicKind::LeaveContext, LirIntrinsicEffect::Acts},
+    {LirIntrinsicKind::LeaveThreadBlock, LirIntrinsicEffect::Acts},
 });
 
 /// What a node does. `a`, `b` and `c` are its operand values, `code`, `immediate` and the others
@@ -409,9 +409,9 @@ struct LowIrModule {
   Id<LirFunction> compactCallTarget{};
   bool stackChecks = false;  // functions grow their stack when it is short
   Set<Id<LirFunction>> noStackCheck;
-  Id<LirSymbol> runtimeBlock{};        // set with `stackChecks`
+  Id<LirSymbol> threadBlock{};         // set with `stackChecks`
   bool usesThreads = false;            // a register holds the address of this thread's block
-  Id<LirSymbol> mainRuntimeBlock{};    // set with `usesThreads`: that of the first thread
+  Id<LirSymbol> mainThreadBlock{};     // set with `usesThreads`: that of the first thread
   Id<LirSymbol> threadLookup{};        // external that finds the block of a foreign thread
   bool platformThreadPointer = false;  // macOS and Android keep it where the system says
   bool x64PlatformThreadPointer = false;

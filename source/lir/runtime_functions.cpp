@@ -35,6 +35,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringJoinParts, {"rt_string_join_parts", {Int64, Address}, String}},
     {F::StringFormatParts, {"rt_string_format_parts", {Int64, Address}, String}},
     {F::StringAt, {"rt_string_at", {String, Int64, Location}, Int32}},
+    {F::StringFindChar, {"rt_string_find_char", {Int64, Int64, Location}, Int32}},
     {F::StringDecode, {"rt_string_decode", {String, Int64}, Int64}},
     {F::StringContains, {"rt_string_contains", {String, String}, Int8}},
     {F::StringContainsChar, {"rt_string_contains_char", {String, Int32}, Int8}},

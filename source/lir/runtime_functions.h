@@ -36,6 +36,7 @@ enum class RuntimeFunction : uint16_t {
   StringJoinParts,
   StringFormatParts,
   StringAt,
+  StringFindChar,
   StringDecode,
   StringContains,
   StringContainsChar,
@@ -338,7 +339,7 @@ enum class RuntimeValue : uint8_t {
   Float64,
   Float32,
   Address,     // raw memory, code, or the place of a value
-  Descriptor,  // a `TypeDescriptor`
+  Descriptor,  // a `TypeDescription`
   Location,    // a packed `SourceLocation`, 0 for none
   String,      // a string object; `null(string)` where it may be null
   Object,      // any other counted object

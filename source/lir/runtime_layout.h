@@ -9,13 +9,13 @@
 namespace rung {
 
 /// What stands in front of the fields of every counted object, and before the object.
-struct ObjectLayout {
+struct Object {
   static constexpr int64_t generation = -4;  // u32, changes each time the object is freed
-  static constexpr int64_t count = 0;
-  static constexpr int64_t descriptor = 8;  // address of the `RecordDescriptor`
-  static constexpr int64_t fields = 16;
+  static constexpr int64_t references = 0;
+  static constexpr int64_t description = 8;  // address of the `RecordDescription`
+  static constexpr int64_t firstField = 16;
   /// The count that constants start with.
-  static constexpr int64_t constantCount = 0x4000'0000'0000'0000;
+  static constexpr int64_t countOfConstants = 0x4000'0000'0000'0000;
 };
 
 /// A weak handle is (generation << 45) | (address >> 3); 0 is the empty handle.
@@ -24,28 +24,28 @@ struct HandleLayout {
   static constexpr int64_t addressShift = 3;
 };
 
-struct StringLayout {
-  static constexpr int64_t byteLength = 16;
-  static constexpr int64_t characterCount = 24;
-  static constexpr int64_t cache = 32;  // the hash, 0 when not known
-  static constexpr int64_t data = 40;   // address of the text, which a zero byte follows
-  static constexpr int64_t flags = 48;  // not 0: never change in place
-  static constexpr int64_t size = 56;   // inline text stands behind
+struct TextObject {
+  static constexpr int64_t size = 16;
+  static constexpr int64_t count = 24;
+  static constexpr int64_t hash = 32;        // the hash, 0 when not known
+  static constexpr int64_t data = 40;        // address of the text, which a zero byte follows
+  static constexpr int64_t frozen = 48;      // not 0: never change in place
+  static constexpr int64_t inlineText = 56;  // inline text stands behind
   /// Bytes before the text that hold the capacity of a buffer of its own.
   static constexpr int64_t capacityBytes = 8;
 };
 
-struct ListLayout {
-  static constexpr int64_t element = 16;  // `TypeDescriptor`
+struct ListObject {
+  static constexpr int64_t element = 16;  // `TypeDescription`
   static constexpr int64_t count = 24;
   static constexpr int64_t capacity = 32;
   static constexpr int64_t data = 40;
   static constexpr int64_t size = 48;
 };
 
-struct MapLayout {
-  static constexpr int64_t key = 16;    // `TypeDescriptor`
-  static constexpr int64_t value = 24;  // `TypeDescriptor`
+struct MapObject {
+  static constexpr int64_t key = 16;    // `TypeDescription`
+  static constexpr int64_t value = 24;  // `TypeDescription`
   static constexpr int64_t count = 32;
   static constexpr int64_t shift = 80;
   static constexpr int64_t size = 96;
@@ -53,25 +53,25 @@ struct MapLayout {
 
 constexpr int64_t heldElementsSize = 48;
 
-struct ChannelLayout {
-  static constexpr int64_t element = 16;  // `TypeDescriptor`
+struct ChannelObject {
+  static constexpr int64_t element = 16;  // `TypeDescription`
   static constexpr int64_t count = 24;
   static constexpr int64_t size = 88;
 };
 
-struct PoolLayout {
+struct PoolObject {
   static constexpr int64_t count = 72;
   static constexpr int64_t size = 88;
 };
 
 /// What word 8 of an object points at.
-struct RecordDescriptorLayout {
-  static constexpr int64_t name = 0;     // C string
-  static constexpr int64_t destroy = 8;  // void(object) or 0
-  static constexpr int64_t finalizer = 16;
-  static constexpr int64_t objectSize = 24;
+struct RecordDescription {
+  static constexpr int64_t name = 0;         // C string
+  static constexpr int64_t endFunction = 8;  // void(object) or 0
+  static constexpr int64_t finaliser = 16;
+  static constexpr int64_t size = 24;
   static constexpr int64_t interfaces = 32;  // `InterfaceList` or 0
-  static constexpr int64_t size = 40;
+  static constexpr int64_t ownSize = 40;
 };
 
 /// A count, then pairs of an interface identity and a dispatch table.
@@ -81,27 +81,27 @@ struct InterfaceListLayout {
   static constexpr int64_t pairSize = 16;
 };
 
-/// Word 0 is the `RecordDescriptor` of the concrete type or 0, then one word for each function.
+/// Word 0 is the `RecordDescription` of the concrete type or 0, then one word for each function.
 struct DispatchTableLayout {
   static constexpr int64_t descriptor = 0;
   static constexpr int64_t function(int64_t slot) { return 8 + 8 * slot; }
 };
 
-struct TypeDescriptorLayout {
-  static constexpr int64_t valueSize = 0;
-  static constexpr int64_t retain = 8;      // void(&value); 0 when not counted
-  static constexpr int64_t release = 16;    // void(&value); 0 when not counted
-  static constexpr int64_t equals = 24;     // i64(&a, &b)
-  static constexpr int64_t hash = 32;       // i64(&value)
-  static constexpr int64_t compare = 40;    // i64(&a, &b)
-  static constexpr int64_t text = 48;       // void(builder, &value)
-  static constexpr int64_t keyKind = 56;    // u8, a `KeyKind`
-  static constexpr int64_t rowKind = 57;    // u8, a `RowKind`
-  static constexpr int64_t orderText = 60;  // i32, place of the text that orders a record, or -1
-  static constexpr int64_t isObject = 64;   // u8, 1 = values are object pointers
-  static constexpr int64_t write = 72;      // void(&value, writer); only with workers
-  static constexpr int64_t read = 80;       // void(reader, &value); only with workers
-  static constexpr int64_t size = 72;
+struct TypeDescription {
+  static constexpr int64_t size = 0;
+  static constexpr int64_t retain = 8;        // void(&value); 0 when not counted
+  static constexpr int64_t release = 16;      // void(&value); 0 when not counted
+  static constexpr int64_t equals = 24;       // i64(&a, &b)
+  static constexpr int64_t hash = 32;         // i64(&value)
+  static constexpr int64_t compare = 40;      // i64(&a, &b)
+  static constexpr int64_t text = 48;         // void(builder, &value)
+  static constexpr int64_t keyKind = 56;      // u8, a `KeyKind`
+  static constexpr int64_t rowKind = 57;      // u8, a `RowKind`
+  static constexpr int64_t orderText = 60;    // i32, place of the text that orders a record, or -1
+  static constexpr int64_t isReference = 64;  // u8, 1 = values are object pointers
+  static constexpr int64_t write = 72;        // void(&value, writer); only with workers
+  static constexpr int64_t read = 80;         // void(reader, &value); only with workers
+  static constexpr int64_t plainSize = 72;
   static constexpr int64_t sizeWithWorkers = 88;
 };
 
@@ -158,7 +158,7 @@ constexpr int64_t callbackRegistrySize = 8 * callbackSlotCount;
 constexpr int64_t androidStubCount = 16;
 
 /// The block of words that each thread keeps for the run-time.
-struct RuntimeBlockLayout {
+struct ThreadBlock {
   static constexpr int64_t stackLimit = 600;  // lowest address the running stack may use
   static constexpr int64_t segment = 608;     // 0 = on the system stack
   static constexpr int64_t segmentEnd = 616;
@@ -166,11 +166,11 @@ struct RuntimeBlockLayout {
   static constexpr int64_t mainStackLow = 632;
   static constexpr int64_t mainStackHigh = 640;
   static constexpr int64_t systemStackLimit = 648;
-  static constexpr int64_t growthReturnRoutine = 672;
-  static constexpr int64_t growthRoutine = 688;
+  static constexpr int64_t growReturn = 672;
+  static constexpr int64_t grow = 688;
   static constexpr int64_t unwindState = 696;  // i32: 0 running, 1 unwinding, 2 rewinding
-  static constexpr int64_t saveAreaTop = 704;
-  static constexpr int64_t saveAreaLimit = 712;
+  static constexpr int64_t saveTop = 704;
+  static constexpr int64_t saveLimit = 712;
   static constexpr int64_t pollCountdown = 752;
   static constexpr int64_t restFunction = 784;  // of a library that shares its turn
   static constexpr int64_t mainBlock = 848;     // in the blocks of further threads
@@ -178,10 +178,10 @@ struct RuntimeBlockLayout {
   static constexpr int64_t transferHook2 = 952;
   static constexpr int64_t transferHook3 = 968;
   static constexpr int64_t ownAddress = 2432;
-  static constexpr int64_t threadPointerPlace = 2440;  // for the thread pointer of the processor
-  static constexpr int64_t libraryOwnsThreadPointer = 2448;
-  static constexpr int64_t threadLookupKey = 2456;  // plus 1; 0 when there is none
-  static constexpr int64_t temporaryBlock = 2520;
+  static constexpr int64_t threadPlace = 2440;  // for the thread pointer of the processor
+  static constexpr int64_t foreignThreads = 2448;
+  static constexpr int64_t threadKey = 2456;  // plus 1; 0 when there is none
+  static constexpr int64_t temporary = 2520;
   static constexpr int64_t mainHook = 2656;
   static constexpr int64_t size = 4096;
 };
@@ -194,23 +194,23 @@ struct DataImageLayout {
 };
 
 /// The words of a fiber record that generated routines touch.
-struct FiberLayout {
-  static constexpr int64_t stackPointer = 0;
-  static constexpr int64_t stackLimit = 120;
-  static constexpr int64_t segment = 128;
-  static constexpr int64_t segmentEnd = 136;
+struct Fiber {
+  static constexpr int64_t savedStack = 0;
+  static constexpr int64_t savedLimit = 120;
+  static constexpr int64_t savedSegment = 128;
+  static constexpr int64_t savedSegmentEnd = 136;
   static constexpr int64_t size = 192;
 };
 
 /// The head of a stack segment.
-struct SegmentLayout {
+struct StackSegment {
   static constexpr int64_t previous = 0;
   static constexpr int64_t next = 8;  // kept for reuse, 0 none
   static constexpr int64_t size = 16;
-  static constexpr int64_t savedStackPointer = 24;
+  static constexpr int64_t savedFrame = 24;
   static constexpr int64_t savedLimit = 32;
   static constexpr int64_t savedEnd = 40;
-  static constexpr int64_t returnAddress = 48;
+  static constexpr int64_t caller = 48;
   // From the start of the segment to its limit.
   static constexpr int64_t reserve = 576;
   static constexpr int64_t reserveX86 = 320;

@@ -16,7 +16,7 @@ constexpr std::string_view runtimeFunctionPrefix = "rt_Runtime_";
 constexpr std::string_view runtimeFailurePrefix = "rt_Runtime_rt_fail";
 
 // Tables and blocks.
-constexpr std::string_view runtimeBlockName = "rt_block";
+constexpr std::string_view threadBlockName = "rt_block";
 constexpr std::string_view locationTableName = "rt_location_table";
 constexpr std::string_view nameTableName = "rt_names";
 constexpr std::string_view dataImageName = "rt_image";

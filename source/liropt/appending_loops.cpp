@@ -192,7 +192,7 @@ void noteLoad(const AppendState& state, const AppendingLoop& found, const LirNod
   if (found.isText || kind == LirOpKind::StackSlot || kind == LirOpKind::SymbolAddress) return;
   // The library itself reads headers by ordinary loads.
   uses.readsHeaders |=
-      isMarked(load) || (place.offset >= ListLayout::count && place.offset <= ListLayout::data);
+      isMarked(load) || (place.offset >= ListObject::count && place.offset <= ListObject::data);
 }
 
 /// Whether the node is an append, which may name its object first.
@@ -445,16 +445,16 @@ void writeText(Writer& writer, std::string_view text, Id<LirNode> place) {
 }
 
 Id<LirNode> textCapacity(Writer& writer, Id<LirNode> data) {
-  return writer.word(data, -StringLayout::capacityBytes);
+  return writer.word(data, -TextObject::capacityBytes);
 }
 
 /// Makes the string end behind so many bytes.
 void endText(Writer& writer, Id<LirNode> text, Id<LirNode> data, Id<LirNode> size,
              Id<LirNode> characters) {
   lirStore(writer.module, Int8, lirIntConst(writer.module, Int8, 0), writer.behind(data, size));
-  writer.setWord(text, StringLayout::byteLength, size);
-  writer.setWord(text, StringLayout::characterCount, characters);
-  writer.setWord(text, StringLayout::cache, writer.number(0));
+  writer.setWord(text, TextObject::size, size);
+  writer.setWord(text, TextObject::count, characters);
+  writer.setWord(text, TextObject::hash, writer.number(0));
 }
 
 /// A list that this function makes is never null. Other objects can be while the loop leaves them
@@ -470,19 +470,19 @@ void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept)
     lirStore(module, type, value, slot);
   };
   if (!loop.isText) {
-    keep(kept.size, writer.word(loop.object, ListLayout::count));
-    keep(kept.capacity, writer.word(loop.object, ListLayout::capacity));
-    keep(kept.data, writer.word(loop.object, ListLayout::data, Pointer), Pointer);
+    keep(kept.size, writer.word(loop.object, ListObject::count));
+    keep(kept.capacity, writer.word(loop.object, ListObject::capacity));
+    keep(kept.data, writer.word(loop.object, ListObject::data, Pointer), Pointer);
     return;
   }
   Id<LirNode> text = lirLoad(module, Pointer, loop.object);
-  Id<LirNode> data = writer.word(text, StringLayout::data, Pointer);
+  Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
   Id<LirNode> isOwn =
       writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1));
-  Id<LirNode> isFree = writer.compare(LirCompareCode::Equal, writer.word(text, StringLayout::flags),
+  Id<LirNode> isFree = writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
                                       writer.number(0));
-  keep(kept.size, writer.word(text, StringLayout::byteLength));
-  keep(kept.characters, writer.word(text, StringLayout::characterCount));
+  keep(kept.size, writer.word(text, TextObject::size));
+  keep(kept.characters, writer.word(text, TextObject::count));
   keep(kept.capacity, lirSelect(module, lirNewNode(module, LirOpKind::And, Int8, isOwn, isFree),
                                 textCapacity(writer, data), writer.number(-1), Int64));
   keep(kept.data, data, Pointer);
@@ -498,7 +498,7 @@ void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept
       Id<LirNode> null = lirIntConst(module, nodeAt(writer.optimizer, loop.object).type, 0);
       writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), next);
     }
-    writer.setWord(loop.object, ListLayout::count, size);
+    writer.setWord(loop.object, ListObject::count, size);
     return lirBranch(module, next);
   }
   Id<LirNode> capacity = lirLoad(module, Int64, kept.capacity);
@@ -568,7 +568,7 @@ void reserve(Writer& writer, const AppendingLoop& loop) {
   Id<LirNode> pushes =
       lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
   lirCallFunction(module, writer.optimizer.known.listReserve,
-                  {loop.object, writer.add(writer.word(loop.object, ListLayout::count), pushes)});
+                  {loop.object, writer.add(writer.word(loop.object, ListObject::count), pushes)});
 }
 
 /// The lists that loops push to in a known number of rounds, but use otherwise, too.
@@ -699,12 +699,12 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   LowIrModule& module = writer.module;
   Id<LirNode> list = loop.object;
   Id<LirNode> count =
-      kept != nullptr ? lirLoad(module, Int64, kept->size) : writer.word(list, ListLayout::count);
+      kept != nullptr ? lirLoad(module, Int64, kept->size) : writer.word(list, ListObject::count);
   Id<LirNode> capacity = kept != nullptr ? lirLoad(module, Int64, kept->capacity)
-                                         : writer.word(list, ListLayout::capacity);
+                                         : writer.word(list, ListObject::capacity);
   writer.require(writer.compare(LirCompareCode::SignedLess, count, capacity), slow);
   Id<LirNode> data = kept != nullptr ? lirLoad(module, Pointer, kept->data)
-                                     : writer.word(list, ListLayout::data, Pointer);
+                                     : writer.word(list, ListObject::data, Pointer);
   int size = pushedBytes(writer.optimizer, call);
   Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, writer.number(size));
   Id<LirNode> element = argumentOf(writer.optimizer, call, 1);
@@ -718,7 +718,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);
   } else {
-    writer.setWord(list, ListLayout::count, newCount);
+    writer.setWord(list, ListObject::count, newCount);
   }
 }
 
@@ -743,17 +743,17 @@ void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view adde
   Id<LirNode> text = lirLoad(module, Pointer, variable);
   writer.require(
       writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1)), slow);
-  writer.require(writer.compare(LirCompareCode::Equal, writer.word(text, StringLayout::flags),
+  writer.require(writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
                                 writer.number(0)),
                  slow);
   Id<LirNode> count = writer.number(int64_t(added.size()));
-  Id<LirNode> size = writer.word(text, StringLayout::byteLength);
+  Id<LirNode> size = writer.word(text, TextObject::size);
   Id<LirNode> newSize = writer.add(size, count);
-  Id<LirNode> data = writer.word(text, StringLayout::data, Pointer);
+  Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
   writer.require(
       writer.compare(LirCompareCode::SignedLessOrEqual, newSize, textCapacity(writer, data)), slow);
   writeText(writer, added, writer.behind(data, size));
-  Id<LirNode> characters = writer.word(text, StringLayout::characterCount);
+  Id<LirNode> characters = writer.word(text, TextObject::count);
   endText(writer, text, data, newSize, writer.add(characters, count));
 }
 

@@ -6,9 +6,9 @@
 namespace rung {
 namespace {
 
-constexpr size_t maximumBlocks = 16;
-constexpr size_t maximumExits = 8;
-constexpr size_t maximumChecks = 4;
+constexpr size_t maximumBlocks = 24;
+constexpr size_t maximumExits = 16;
+constexpr size_t maximumChecks = 12;
 constexpr int maximumAddends = 6;
 constexpr int maximumLoops = 32;  // in a function: each of them reads it once
 /// Factors and counters below this cannot overflow when they are multiplied.

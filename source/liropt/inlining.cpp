@@ -63,10 +63,12 @@ bool isInTailPosition(const LirOptimizer& optimizer, const CallPlace& place) {
          isBareReturn(optimizer, followBranches(optimizer, next.target));
 }
 
-/// Whether a copy leaves nothing behind: no other call, no address, no other unit.
+/// Whether a copy leaves nothing behind: no other call, no address, no other unit, no copies of the
+/// caller.
 bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
   const FunctionFacts& facts = optimizer.facts[callee];
-  return facts.callSites == 1 && !facts.addressTaken && facts.cost <= maximumSingleSiteCost &&
+  return optimizer.function != optimizer.known.stringAt && facts.callSites == 1 &&
+         !facts.addressTaken && facts.cost <= maximumSingleSiteCost &&
          !optimizer.module.functions[callee].keepInUnit;
 }
 

@@ -25,10 +25,10 @@ constexpr RuntimeFunction endingFunctions[] = {
 
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
-constexpr RuntimeFunction mathFunctions[] = {
-    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin, RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,   RuntimeFunction::MathExp, RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2,
+constexpr RuntimeFunction pureFunctions[] = {
+    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,   RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2, RuntimeFunction::StringFindChar,
 };
 
 /// None when the program has no use for the function.
@@ -55,7 +55,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
        {RuntimeFunction::ListNew, RuntimeFunction::ListNewSized, RuntimeFunction::ObjectAlloc}) {
     if (Id<LirFunction> function = find(maker)) optimizer.facts[function].makesObject = true;
   }
-  for (RuntimeFunction function : mathFunctions) {
+  for (RuntimeFunction function : pureFunctions) {
     if (Id<LirFunction> found = find(function)) optimizer.facts[found].isPure = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),

@@ -334,7 +334,7 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
       const LirNode& address = state.at(node.a);
       return isMarked(node) && node.type == LirValueType::Int64 &&
              address.kind == LirOpKind::Offset &&
-             isConstant(state.optimizer, address.b, ListLayout::count);
+             isConstant(state.optimizer, address.b, ListObject::count);
     }
     case LirOpKind::Add:
       for (auto [one, other] : {std::pair{node.b, node.a}, {node.a, node.b}}) {

@@ -5,7 +5,8 @@
 namespace rung {
 namespace {
 
-constexpr int maximumLoops = 32;  // in a function: each of them reads it once
+constexpr int maximumLoops = 32;   // in a function: each of them reads it once
+constexpr int maximumChoice = 16;  // blocks between a branch and where its ways meet
 
 /// A test in a loop that has the same answer in each round, and ends the program when it fails.
 struct SteadyTest {
@@ -29,8 +30,44 @@ bool changesSomething(const LirOptimizer& optimizer, Id<LirNode> id) {
   return node.kind == LirOpKind::Store || isCall(node.kind) || mayWriteMemory(optimizer, id);
 }
 
+bool changesSomething(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return std::any_of(nodes.begin(), nodes.end(),
+                     [&](Id<LirNode> node) { return changesSomething(optimizer, node); });
+}
+
+/// The block where all ways behind a branch meet that do not end in a plain failure; -1 when they
+/// change something before, go round or leave the loop. `rank` orders the blocks so that only
+/// edges which go round lead back.
+template <typename IsInLoop>
+int meetingPoint(const LirOptimizer& optimizer, const std::vector<int>& rank, int branch,
+                 IsInLoop isInLoop) {
+  const BlockGraph& graph = optimizer.graph;
+  std::vector<int> open;
+  auto follow = [&](int block) {
+    for (int next : graph.successors[size_t(block)]) {
+      Id<LirBlock> target = graph.blocks[size_t(next)];
+      if (isPlainFailure(optimizer, target)) continue;
+      if (rank[size_t(next)] <= rank[size_t(block)] || !isInLoop(target)) return false;
+      if (std::find(open.begin(), open.end(), next) == open.end()) open.push_back(next);
+    }
+    return true;
+  };
+  if (!follow(branch)) return -1;
+  for (int i = 0; i < maximumChoice && open.size() > 1; i++) {
+    auto first = std::min_element(open.begin(), open.end(), [&rank](int a, int b) {
+      return rank[size_t(a)] < rank[size_t(b)];
+    });
+    int block = *first;
+    open.erase(first);
+    if (changesSomething(optimizer, graph.blocks[size_t(block)]) || !follow(block)) return -1;
+  }
+  return open.size() == 1 ? open[0] : -1;
+}
+
 /// Takes the steady tests out of the loop that run in its first round before anything else happens.
-std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& loop) {
+std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& loop,
+                                  const std::vector<int>& rank) {
   optimizer.lastMark++;
   for (int block : loop.blocks) {
     for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
@@ -44,17 +81,20 @@ std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& lo
   Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
   for (Id<LirBlock> block = header;;) {
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    if (std::any_of(nodes.begin(), nodes.end(),
-                    [&](Id<LirNode> node) { return changesSomething(optimizer, node); })) {
-      break;
-    }
+    if (changesSomething(optimizer, block)) break;
     const LirNode end = nodeAt(optimizer, nodes.back());
     Id<LirBlock> next = end.target;
     if (end.kind == LirOpKind::ConditionalBranch) {
       SteadyTest test{end.a, end.target, isPlainFailure(optimizer, end.target)};
       next = test.failsWhenTrue ? end.falseTarget : end.target;
       if (!test.failsWhenTrue) test.failure = end.falseTarget;
-      if (!isPlainFailure(optimizer, test.failure) || !isInLoop(next)) break;
+      if (!isPlainFailure(optimizer, test.failure)) {
+        int meeting = meetingPoint(optimizer, rank, optimizer.blockPosition[block], isInLoop);
+        if (meeting < 0) break;
+        block = optimizer.graph.blocks[size_t(meeting)];
+        continue;
+      }
+      if (!isInLoop(next)) break;
       if (optimizer.mark[end.a] != optimizer.lastMark) {
         nodes.back() = newBranch(optimizer, next);
         growNodeTables(optimizer);
@@ -99,7 +139,10 @@ bool hoistSteadyFailures(LirOptimizer& optimizer) {
   bool changed = false;
   for (int round = 0; round < maximumLoops; round++) {
     buildBlockGraph(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+    DominatorTree tree = computeDominators(optimizer);
+    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
+    std::vector<int> rank(optimizer.graph.blocks.size());
+    for (size_t i = 0; i < tree.order.size(); i++) rank[size_t(tree.order[i])] = int(i);
     bool found = false;
     for (const NaturalLoop& loop : loops) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
@@ -109,7 +152,7 @@ bool hoistSteadyFailures(LirOptimizer& optimizer) {
         return std::find(loop.blocks.begin(), loop.blocks.end(), block) != loop.blocks.end();
       });
       if (entries.size() != 1) continue;
-      std::vector<SteadyTest> tests = takeTests(optimizer, loop);
+      std::vector<SteadyTest> tests = takeTests(optimizer, loop, rank);
       if (tests.empty()) continue;
       placeTests(optimizer, optimizer.graph.blocks[size_t(entries[0])], header, tests);
       found = changed = true;

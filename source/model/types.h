@@ -15,6 +15,11 @@ struct Declaration;
 ///
 /// The order counts from `Bool` to `Char`, where `model/type_queries.cpp` asks for ranges of
 /// numbers, and up to `Address`: these kinds have a row of their own in each `TypeTable`.
+///
+/// The compiler and the first program name most of what a new kind needs. Nothing reminds of how
+/// its values are compared, printed, copied for other threads and sent to them (`type_helpers.cpp`,
+/// `value_copies.cpp` and `value_streams.cpp` in `lir/lower`), nor of `collectHeld` in
+/// `check/member_types.cpp`, by which records may not hold themselves.
 enum class TypeKind : uint8_t {
   Invalid,  // of whatever failed to check; nobody reports about it again
   Nothing,  // the result of functions without a result

@@ -63,7 +63,7 @@ void endGuestThread(VmContext& context, int64_t handle) {
   if (thread == nullptr || thread == context.currentThread || thread == context.threads[0].get()) {
     return;
   }
-  for (const StackSegment& segment : thread->segments) freeGuestMemory(context, segment.memory);
+  for (const GuestSegment& segment : thread->segments) freeGuestMemory(context, segment.memory);
   thread->segments.clear();
   context.threadsByHandle.remove(handle);
   context.endedThreads.push_back(thread);

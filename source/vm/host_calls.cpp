@@ -40,9 +40,9 @@ uint64_t readWord(GuestAddress address) {
 std::string readGuestString(const HostCall& call, int argument) {
   const GuestMemory& memory = call.context.memory;
   auto object = GuestAddress(call.arguments[argument]);
-  if (!memory.holds(object, StringLayout::size)) return {};
-  uint64_t length = readWord(object + StringLayout::byteLength);
-  GuestAddress text = readWord(object + StringLayout::data);
+  if (!memory.holds(object, TextObject::inlineText)) return {};
+  uint64_t length = readWord(object + TextObject::size);
+  GuestAddress text = readWord(object + TextObject::data);
   if (length == 0 || !memory.holds(text, length)) return {};
   std::string_view all(std::bit_cast<const char*>(text), length);
   return isUtf8(all) ? std::string(all.substr(0, maximumText)) : std::string();

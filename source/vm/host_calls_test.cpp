@@ -40,11 +40,12 @@ struct Guest {
   }
   /// The address of a string object as the language lays it out.
   int64_t text(std::string_view text) {
-    int64_t object = call(HostFunction::Allocate, StringLayout::size + int64_t(text.size()) + 1);
+    int64_t object =
+        call(HostFunction::Allocate, TextObject::inlineText + int64_t(text.size()) + 1);
     uint64_t length = text.size();
-    auto address = uint64_t(object + StringLayout::size);
-    std::memcpy(guestPointer(uint64_t(object + StringLayout::byteLength)), &length, 8);
-    std::memcpy(guestPointer(uint64_t(object + StringLayout::data)), &address, 8);
+    auto address = uint64_t(object + TextObject::inlineText);
+    std::memcpy(guestPointer(uint64_t(object + TextObject::size)), &length, 8);
+    std::memcpy(guestPointer(uint64_t(object + TextObject::data)), &address, 8);
     std::memcpy(guestPointer(address), text.data(), text.size());
     return object;
   }

@@ -193,10 +193,10 @@ void selectIntrinsic(BytecodeCompiler& compiler, Id<LirNode> id, const LirNode& 
     case LirIntrinsicKind::SystemCall:
       reportBytecodeError(compiler, "the virtual machine has no system calls");
       return emit(BytecodeOpcode::Trap);
-    case LirIntrinsicKind::ReadContext:
-    case LirIntrinsicKind::SetContext:
-    case LirIntrinsicKind::EnterContext:
-    case LirIntrinsicKind::LeaveContext:
+    case LirIntrinsicKind::ReadThreadBlock:
+    case LirIntrinsicKind::SetThreadBlock:
+    case LirIntrinsicKind::EnterThreadBlock:
+    case LirIntrinsicKind::LeaveThreadBlock:
     case LirIntrinsicKind::AtomicAdd:
     case LirIntrinsicKind::AtomicCompareAndSwap:
     case LirIntrinsicKind::MemoryFence:

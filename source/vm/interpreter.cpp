@@ -166,10 +166,11 @@ int64_t raiseStackOverflow(VmContext& context, const FunctionEntry* function,
 int64_t interpretBytecode(VmContext& context, const FunctionEntry* entry, uint8_t* entryFrame,
                           CallRecord* callStackPointer) {
   static const void* const labels[] = {
-#define LABEL(name) &&name,
+// clang-format off
+#define LABEL(name) &&name,  // NOLINT(bugprone-macro-parentheses)
       BYTECODE_OPCODES(LABEL)
 #undef LABEL
-          && CallWithTwo,
+      &&CallWithTwo,
       &&CallWithFour,
       TEN_LABELS(),
       TEN_LABELS(1),
@@ -182,6 +183,7 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* entry, uint8_
       TEN_LABELS(8),
       TEN_LABELS(9),
       TEN_LABELS(10),
+      // clang-format on
   };
   static_assert(std::size(labels) == firstSequenceOpcode + fusedSequenceCount);
 

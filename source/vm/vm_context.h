@@ -51,7 +51,7 @@ struct CallRecord {
 static_assert(sizeof(CallRecord) == 32);
 
 /// A further piece of a thread's stack, for calls that do not fit any more.
-struct StackSegment {
+struct GuestSegment {
   GuestAddress memory = 0;
   GuestAddress previousLimit = 0;
 };
@@ -64,7 +64,7 @@ struct GuestThread {
   int64_t handle = 0;  // the program's name for it; 0: the main thread before its first switch
   GuestAddress stackBase = 0;
   GuestAddress stackLimit = 0;             // of the piece that is in use
-  std::vector<StackSegment> segments;      // behind the first piece, the newest last
+  std::vector<GuestSegment> segments;      // behind the first piece, the newest last
   std::vector<CallRecord> callStack;       // grows up to `callDepth` records, has two to spare
   CallRecord* callStackPointer = nullptr;  // the next free record
   uint8_t* savedFrame = nullptr;

@@ -205,7 +205,7 @@ void checkStack(FunctionEmitter& state) {
   Id<LirFunction> handler = module.stackOverflowFunction;
   bool isExempt = state.id == handler || state.id == module.unwindPushFunction ||
                   state.id == module.unwindPopFunction || state.id == module.unwindPeekFunction;
-  if (!handler || !module.runtimeBlock || isExempt) return;
+  if (!handler || !module.threadBlock || isExempt) return;
   constexpr int64_t largestSmallFrame = 4096;
   bool isLarge = state.frameSize > largestSmallFrame;
   bool isChecked = isLarge;
@@ -221,7 +221,7 @@ void checkStack(FunctionEmitter& state) {
     emitOp(state, I32Add);
   };
   emitUpperEnd();
-  emitAddressI32(state, module.runtimeBlock, RuntimeBlockLayout::stackLimit);
+  emitAddressI32(state, module.threadBlock, ThreadBlock::stackLimit);
   emitOp(state, I32Load);
   emitUnsigned(state, 2);
   emitUnsigned(state, 0);

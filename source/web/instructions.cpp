@@ -515,10 +515,10 @@ void emitIntrinsic(FunctionEmitter& state, const LirNode& node) {
     case LirIntrinsicKind::MoveMemory: pushOperands(); return emitCopyMemory(state);
     case LirIntrinsicKind::FillMemory: pushOperands(); return emitFillMemory(state);
     case LirIntrinsicKind::SystemCall:
-    case LirIntrinsicKind::ReadContext:
-    case LirIntrinsicKind::SetContext:
-    case LirIntrinsicKind::EnterContext:
-    case LirIntrinsicKind::LeaveContext:
+    case LirIntrinsicKind::ReadThreadBlock:
+    case LirIntrinsicKind::SetThreadBlock:
+    case LirIntrinsicKind::EnterThreadBlock:
+    case LirIntrinsicKind::LeaveThreadBlock:
     case LirIntrinsicKind::AtomicAdd:
     case LirIntrinsicKind::AtomicCompareAndSwap:
     case LirIntrinsicKind::MemoryFence:

@@ -135,8 +135,8 @@ void makeEntry(Rewriter& state) {
   for (LirValueType type : {Float32, Float64}) {
     state.zeros[int(type)] = lirFloatConst(module, type, 0);
   }
-  state.stateWord = lirAddOffset(module, lirGlobalAddress(module, module.unwindBlock),
-                                 RuntimeBlockLayout::unwindState);
+  state.stateWord =
+      lirAddOffset(module, lirGlobalAddress(module, module.unwindBlock), ThreadBlock::unwindState);
   for (Id<LirNode> id : nodes) state.hoisted.add(id);
   state.resume = lirNewBlock(module);
   branchOnState(state, state.resume, state.firstBlock);

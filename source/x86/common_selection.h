@@ -334,8 +334,8 @@ inline bool managesRegisters(const LirNode& node) {
     return isCall(node.kind) || node.kind == LirOpKind::Branch || node.kind == LirOpKind::Return;
   }
   LirIntrinsicKind kind = intrinsicKind(node);
-  return kind == LirIntrinsicKind::SystemCall || kind == LirIntrinsicKind::SetContext ||
-         kind == LirIntrinsicKind::EnterContext || kind == LirIntrinsicKind::LeaveContext;
+  return kind == LirIntrinsicKind::SystemCall || kind == LirIntrinsicKind::SetThreadBlock ||
+         kind == LirIntrinsicKind::EnterThreadBlock || kind == LirIntrinsicKind::LeaveThreadBlock;
 }
 
 /// Makes sure that the instructions of the operation changed no register in which a value may live.

@@ -73,7 +73,13 @@ enum class X86Alu : uint8_t {
   Xor = 6,
   Compare = 7
 };
-enum class X86Shift : uint8_t { RotateRight = 1, Left = 4, LogicalRight = 5, ArithmeticRight = 7 };
+enum class X86Shift : uint8_t {
+  RotateLeft = 0,
+  RotateRight = 1,
+  Left = 4,
+  LogicalRight = 5,
+  ArithmeticRight = 7
+};
 enum class X86Group3 : uint8_t {
   Not = 2,
   Negate = 3,

@@ -68,7 +68,8 @@ constexpr std::pair<X86Alu, const char*> aluOperations[] = {
     {X86Alu::AddWithCarry, "adc"}, {X86Alu::SubtractWithBorrow, "sbb"},
     {X86Alu::And, "and"},          {X86Alu::Subtract, "sub"},
     {X86Alu::Xor, "xor"},          {X86Alu::Compare, "cmp"}};
-constexpr std::pair<X86Shift, const char*> shifts[] = {{X86Shift::RotateRight, "ror"},
+constexpr std::pair<X86Shift, const char*> shifts[] = {{X86Shift::RotateLeft, "rol"},
+                                                       {X86Shift::RotateRight, "ror"},
                                                        {X86Shift::Left, "shl"},
                                                        {X86Shift::LogicalRight, "shr"},
                                                        {X86Shift::ArithmeticRight, "sar"}};

@@ -71,9 +71,9 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
     case LirIntrinsicKind::CopyMemory:
     case LirIntrinsicKind::MoveMemory:
     case LirIntrinsicKind::FillMemory: return blockRegisters;
-    case LirIntrinsicKind::SetContext:
-    case LirIntrinsicKind::EnterContext:
-    case LirIntrinsicKind::LeaveContext: return allGuarded;
+    case LirIntrinsicKind::SetThreadBlock:
+    case LirIntrinsicKind::EnterThreadBlock:
+    case LirIntrinsicKind::LeaveThreadBlock: return allGuarded;
     case LirIntrinsicKind::AtomicAdd: return integerBit(r10);
     case LirIntrinsicKind::AtomicCompareAndSwap: return integerBit(r10) | integerBit(r11);
     // No value lives in these registers across a system call.
@@ -85,10 +85,16 @@ uint32_t intrinsicClobbers(LirIntrinsicKind kind) {
     case LirIntrinsicKind::FrameAddress:
     case LirIntrinsicKind::StackAddress:
     case LirIntrinsicKind::Trap:
-    case LirIntrinsicKind::ReadContext:
+    case LirIntrinsicKind::ReadThreadBlock:
     case LirIntrinsicKind::MemoryFence: return 0;
   }
   failCheck("unknown intrinsic");
+}
+
+/// Whether the node turns a value by a number of bits that is only known at run time.
+bool isVariableRotation(const FunctionPlan& plan, const LirNode& node) {
+  return node.kind == LirOpKind::Or && plan.locations[node.a].kind == LocationKind::None &&
+         plan.locations[node.b].kind == LocationKind::None && rotationOf(plan, node).count;
 }
 
 RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
@@ -119,6 +125,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Or:
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
+      if (isVariableRotation(plan, node)) return {integerBit(rcx), true};
       if (isLoadedByUser(plan, node.b)) {
         // The address may need the register of the result. While it is put together from two
         // registers, the result already holds the other operand.

@@ -59,7 +59,7 @@ struct X64Generator : FunctionPlan {
   bool returnsByJump = false;  // the call before the return has become a jump
   bool framesCalls = false;    // the frame only exists around calls
 
-  /// r15 holds the address of the `RuntimeBlock`.
+  /// r15 holds the address of the `ThreadBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }
 };
 
@@ -78,9 +78,14 @@ inline bool fitsInt32(int64_t value) { return value == int32_t(value); }
 std::vector<ArgumentPlace> ownPlaces(std::span<const LirValueType> types);
 /// Lets operations read their second operand from memory, and branches what they compare.
 void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block);
-/// By how many bits the node turns a value to the right, when it joins two shifts of it; 0 for all
-/// others.
-int rotatedBits(const FunctionPlan& plan, const LirNode& node);
+/// How a node turns a value that joins two shifts of it.
+struct Rotation {
+  Id<LirNode> value{};  // none for all other nodes
+  bool isLeft = false;
+  int bits = 0;
+  Id<LirNode> count{};  // in place of `bits`: its lower bits count
+};
+Rotation rotationOf(const FunctionPlan& plan, const LirNode& node);
 /// Whether the value is a load that its only user does.
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
 /// Tells the allocator which of rcx, rdx, r10 and r11 each operation destroys, given the places of
@@ -100,7 +105,7 @@ void enterCallFrame(X64Generator& generator);
 void leaveCallFrame(X64Generator& generator);
 /// Restores the registers of the caller; what follows is the return.
 void emitEpilogue(X64Generator& generator);
-void loadRuntimeBlockAddress(X64Generator& generator, int reg);
+void loadThreadBlockAddress(X64Generator& generator, int reg);
 /// The thread's word for the address of its block.
 void loadThreadSlot(X64Generator& generator, int to);
 void storeThreadSlot(X64Generator& generator, int from);
@@ -147,8 +152,8 @@ void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode
                   OperandScratch& scratch);
 void selectSelect(X64Generator& generator, Id<LirNode> node);
 void selectIntrinsic(X64Generator& generator, Id<LirNode> node);
-/// Makes r10 the `RuntimeBlock` of this thread.
-void emitSetContext(X64Generator& generator);
+/// Makes r10 the `ThreadBlock` of this thread.
+void emitSetThreadBlock(X64Generator& generator);
 void selectCall(X64Generator& generator, Id<LirNode> node);
 void selectReturn(X64Generator& generator, const LirNode& node);
 /// To foreign code on systems with a convention of its own.

@@ -4,8 +4,6 @@
 namespace rung {
 namespace {
 
-using Block = RuntimeBlockLayout;
-
 // The system call that reads and sets the thread pointer.
 constexpr int archPrctl = 158;
 constexpr int setThreadPointer = 0x1002;
@@ -43,17 +41,17 @@ void emitFirstBlock(X64Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
   const LowIrModule& module = generator.module;
   if (node.operands.empty()) {
-    return emitLea(emitter, rax, {.symbol = module.mainRuntimeBlock});
+    return emitLea(emitter, rax, {.symbol = module.mainThreadBlock});
   }
   Id<LirNode> block = lirOperand(module, node, 0);
   loadInteger(generator, r10, block);
   emitMovImm(emitter, r11, 0);
-  emitMovImm(emitter, rcx, Block::size);
+  emitMovImm(emitter, rcx, ThreadBlock::size);
   emitBlockRoutineCall(generator, BlockRoutine::Fill);
   loadInteger(generator, rax, block);
-  emitStoreImm(emitter, {.base = rax, .displacement = Block::temporaryBlock}, 8, 1);
-  emitLea(emitter, rcx, {.symbol = module.mainRuntimeBlock});
-  emitStore(emitter, rcx, {.base = rax, .displacement = Block::mainBlock}, 8);
+  emitStoreImm(emitter, {.base = rax, .displacement = ThreadBlock::temporary}, 8, 1);
+  emitLea(emitter, rcx, {.symbol = module.mainThreadBlock});
+  emitStore(emitter, rcx, {.base = rax, .displacement = ThreadBlock::mainBlock}, 8);
 }
 
 /// Asks the C library for the block of this thread: rax, 0 when there is none.
@@ -63,8 +61,8 @@ void emitThreadLookup(X64Generator& generator) {
   constexpr int integers[] = {rdi, rsi, r8, r9};  // hold values, and the library destroys them
   constexpr int firstFloat = 2;                   // so do all from here on
   constexpr int32_t savedBytes = 32 + (16 - firstFloat) * 16;
-  emitLea(emitter, rax, {.symbol = module.mainRuntimeBlock});
-  emitLoad(emitter, rax, {.base = rax, .displacement = Block::threadLookupKey}, 8);
+  emitLea(emitter, rax, {.symbol = module.mainThreadBlock});
+  emitLoad(emitter, rax, {.base = rax, .displacement = ThreadBlock::threadKey}, 8);
   emitTestRegReg(emitter, rax, rax, true);
   int64_t hasNoKey = emitJccRel32(emitter, X86Condition::Equal);
   emitAluImm(emitter, X86Alu::Subtract, rsp, savedBytes, true);
@@ -83,7 +81,7 @@ void emitThreadLookup(X64Generator& generator) {
 }
 
 /// In a function that foreign code called: finds the block of the thread, or gives it one.
-void selectEnterContext(X64Generator& generator, const LirNode& node) {
+void selectEnterThreadBlock(X64Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
   bool usesRegister = generator.keepsBlockInRegister();
   if (!usesRegister) {
@@ -101,8 +99,8 @@ void selectEnterContext(X64Generator& generator, const LirNode& node) {
   if (usesRegister) emitMovRegReg(emitter, r15, rax);
 }
 
-/// Takes back the block that `selectEnterContext` put in place.
-void selectLeaveContext(X64Generator& generator, const LirNode& node) {
+/// Takes back the block that `selectEnterThreadBlock` put in place.
+void selectLeaveThreadBlock(X64Generator& generator, const LirNode& node) {
   X86Emitter& emitter = generator.emitter;
   loadInteger(generator, r10, lirOperand(generator.module, node, 0));
   loadThreadSlot(generator, rax);
@@ -123,26 +121,25 @@ void selectBlockRoutine(X64Generator& generator, const LirNode& node, BlockRouti
 
 }  // namespace
 
-void emitSetContext(X64Generator& generator) {
+void emitSetThreadBlock(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   if (generator.keepsBlockInRegister()) {
     emitMovRegReg(emitter, r15, r10);
-    return emitStoreImm(emitter, {.base = r10, .displacement = Block::libraryOwnsThreadPointer}, 8,
-                        1);
+    return emitStoreImm(emitter, {.base = r10, .displacement = ThreadBlock::foreignThreads}, 8, 1);
   }
   if (generator.isWindows()) return storeThreadSlot(generator, r10);
-  X86Memory owner{.base = r10, .displacement = Block::libraryOwnsThreadPointer};
+  X86Memory owner{.base = r10, .displacement = ThreadBlock::foreignThreads};
   emitLoad(emitter, rax, owner, 8);
   emitTestRegReg(emitter, rax, rax, true);
   int64_t isKnown = emitJccRel32(emitter, X86Condition::NotEqual);
   // A program without the C library has no thread pointer yet.
   emitPush(emitter, rdi);
   emitPush(emitter, rsi);
-  emitThreadPointerCall(emitter, getThreadPointer, Block::libraryOwnsThreadPointer);
+  emitThreadPointerCall(emitter, getThreadPointer, ThreadBlock::foreignThreads);
   emitLoad(emitter, rax, owner, 8);
   emitTestRegReg(emitter, rax, rax, true);
   int64_t hasOne = emitJccRel32(emitter, X86Condition::NotEqual);
-  emitThreadPointerCall(emitter, setThreadPointer, Block::threadPointerPlace);
+  emitThreadPointerCall(emitter, setThreadPointer, ThreadBlock::threadPlace);
   int64_t done = emitJmpRel32(emitter);
   patchRel32(emitter, hasOne, emitter.position());
   emitStoreImm(emitter, owner, 8, 1);
@@ -177,16 +174,16 @@ void selectIntrinsic(X64Generator& generator, Id<LirNode> id) {
     case LirIntrinsicKind::FillMemory:
       return selectBlockRoutine(generator, node, BlockRoutine::Fill);
     case LirIntrinsicKind::SystemCall: return selectSystemCall(generator, id);
-    case LirIntrinsicKind::ReadContext:
-      loadRuntimeBlockAddress(generator, rax);
+    case LirIntrinsicKind::ReadThreadBlock:
+      loadThreadBlockAddress(generator, rax);
       return storeResult(generator, id, rax);
-    case LirIntrinsicKind::SetContext:
+    case LirIntrinsicKind::SetThreadBlock:
       loadInteger(generator, r10, operand(0));
-      return emitSetContext(generator);
-    case LirIntrinsicKind::EnterContext: return selectEnterContext(generator, node);
-    case LirIntrinsicKind::LeaveContext:
+      return emitSetThreadBlock(generator);
+    case LirIntrinsicKind::EnterThreadBlock: return selectEnterThreadBlock(generator, node);
+    case LirIntrinsicKind::LeaveThreadBlock:
       // The register belongs to the caller again when the function returns.
-      if (!generator.keepsBlockInRegister()) selectLeaveContext(generator, node);
+      if (!generator.keepsBlockInRegister()) selectLeaveThreadBlock(generator, node);
       return;
     case LirIntrinsicKind::AtomicAdd:
       loadInteger(generator, r10, operand(0));

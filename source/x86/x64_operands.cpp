@@ -99,36 +99,103 @@ void foldCondition(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, si
   }
 }
 
+/// What the operation takes its lower bits from, those of the mask; none for other operations.
+Id<LirNode> sourceOfLowBits(const FunctionPlan& plan, const LirNode& node, int64_t mask) {
+  switch (node.kind) {
+    case LirOpKind::Truncate:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::SignExtend: return node.a;
+    case LirOpKind::And: {
+      const LirNode& kept = plan.at(node.b);
+      bool keepsAll = kept.kind == LirOpKind::IntConstant && (kept.immediate & mask) == mask;
+      return keepsAll ? node.a : Id<LirNode>{};
+    }
+    default: return {};
+  }
+}
+
+/// The value whose lower bits are the first count, and with the other sign the second one.
+Id<LirNode> oppositeCounts(const FunctionPlan& plan, Id<LirNode> count, Id<LirNode> opposite,
+                           int64_t mask) {
+  while (opposite && plan.at(opposite).kind != LirOpKind::Subtract) {
+    opposite = sourceOfLowBits(plan, plan.at(opposite), mask);
+  }
+  if (!opposite) return {};
+  const LirNode& difference = plan.at(opposite);
+  const LirNode& width = plan.at(difference.a);
+  if (width.kind != LirOpKind::IntConstant || (width.immediate & mask) != 0) return {};
+  for (; count; count = sourceOfLowBits(plan, plan.at(count), mask)) {
+    Id<LirNode> same = difference.b;
+    while (same && same != count) same = sourceOfLowBits(plan, plan.at(same), mask);
+    if (same) return count;
+  }
+  return {};
+}
+
+/// Whether the shift never moves a value out as a whole.
+bool isShortShift(const FunctionPlan& plan, const LirNode& shift, int64_t mask) {
+  const LirNode& count = plan.at(shift.b);
+  return sizeOf(shift.type) == 8 ||
+         (count.kind == LirOpKind::And && plan.at(count.b).kind == LirOpKind::IntConstant &&
+          plan.at(count.b).immediate == mask);
+}
+
+/// Drops what only computes the count of a shift that is gone.
+void dropCount(FunctionPlan& plan, Id<LirNode> id, Id<LirNode> count) {
+  while (id != count && plan.uses[id].count == 1 && plan.locations[id].kind == LocationKind::Slot) {
+    plan.locations[id] = {};
+    const LirNode& node = plan.at(id);
+    id = node.kind == LirOpKind::Subtract ? node.b : node.a;
+  }
+}
+
 /// Lets the node turn the value itself. All others who need one of the shifts keep both.
 void foldRotation(FunctionPlan& plan, Id<LirNode> id) {
   const LirNode& node = plan.at(id);
-  if (rotatedBits(plan, node) == 0) return;
+  Rotation rotation = rotationOf(plan, node);
+  if (!rotation.value) return;
   for (Id<LirNode> shift : {node.a, node.b}) {
     if (plan.uses[shift].count != 1 || plan.locations[shift].kind != LocationKind::Slot) return;
   }
+  if (rotation.count && plan.locations[rotation.count].kind != LocationKind::Slot) return;
   for (Id<LirNode> shift : {node.a, node.b}) {
     plan.locations[shift] = {};
-    plan.allocator.ties[shift] = {plan.at(shift).a, {}};
+    plan.allocator.ties[shift] = {rotation.value, rotation.count};
+    if (rotation.count) dropCount(plan, plan.at(shift).b, rotation.count);
   }
 }
 
 }  // namespace
 
-int rotatedBits(const FunctionPlan& plan, const LirNode& node) {
+Rotation rotationOf(const FunctionPlan& plan, const LirNode& node) {
   bool joins =
       node.kind == LirOpKind::Or || node.kind == LirOpKind::Xor || node.kind == LirOpKind::Add;
-  if (!joins || sizeOf(node.type) < 4) return 0;
+  if (!joins || sizeOf(node.type) < 4) return {};
   const LirNode* right = &plan.at(node.a);
   const LirNode* left = &plan.at(node.b);
   if (right->kind == LirOpKind::ShiftLeft) std::swap(right, left);
   if (right->kind != LirOpKind::LogicalShiftRight || left->kind != LirOpKind::ShiftLeft ||
-      right->a != left->a || plan.at(right->b).kind != LirOpKind::IntConstant ||
-      plan.at(left->b).kind != LirOpKind::IntConstant) {
-    return 0;
+      right->a != left->a) {
+    return {};
   }
-  int64_t bits = plan.at(right->b).immediate;
   int64_t width = 8 * sizeOf(node.type);
-  return bits > 0 && bits < width && bits + plan.at(left->b).immediate == width ? int(bits) : 0;
+  if (plan.at(right->b).kind == LirOpKind::IntConstant &&
+      plan.at(left->b).kind == LirOpKind::IntConstant) {
+    int64_t bits = plan.at(right->b).immediate;
+    bool turns = bits > 0 && bits < width && bits + plan.at(left->b).immediate == width;
+    return turns ? Rotation{.value = left->a, .bits = int(bits)} : Rotation{};
+  }
+  // Two shifts by 0 bits join to the value itself only here.
+  int64_t mask = width - 1;
+  if (node.kind != LirOpKind::Or || !isShortShift(plan, *left, mask) ||
+      !isShortShift(plan, *right, mask)) {
+    return {};
+  }
+  if (Id<LirNode> count = oppositeCounts(plan, left->b, right->b, mask)) {
+    return {.value = left->a, .isLeft = true, .count = count};
+  }
+  Id<LirNode> count = oppositeCounts(plan, right->b, left->b, mask);
+  return count ? Rotation{.value = left->a, .count = count} : Rotation{};
 }
 
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value) {

@@ -22,11 +22,11 @@ ThreadSlot threadSlot(const X64Generator& generator) {
 void emitStackLimitCheck(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   int32_t needed = generator.frame.size + 8;
-  X86Memory limit{.displacement = int32_t(RuntimeBlockLayout::stackLimit),
-                  .symbol = generator.module.runtimeBlock};
+  X86Memory limit{.displacement = int32_t(ThreadBlock::stackLimit),
+                  .symbol = generator.module.threadBlock};
   if (generator.module.usesThreads) {
-    loadRuntimeBlockAddress(generator, r11);
-    limit = {.base = r11, .displacement = int32_t(RuntimeBlockLayout::stackLimit)};
+    loadThreadBlockAddress(generator, r11);
+    limit = {.base = r11, .displacement = int32_t(ThreadBlock::stackLimit)};
   }
   if (needed <= smallFrame) {
     emitAluRegMem(emitter, X86Alu::Compare, rsp, limit, true);
@@ -89,9 +89,9 @@ void storeThreadSlot(X64Generator& generator, int from) {
   emitSegmentStore(generator.emitter, from, slot.segment, slot.displacement);
 }
 
-void loadRuntimeBlockAddress(X64Generator& generator, int reg) {
+void loadThreadBlockAddress(X64Generator& generator, int reg) {
   if (!generator.module.usesThreads) {
-    emitLea(generator.emitter, reg, {.symbol = generator.module.runtimeBlock});
+    emitLea(generator.emitter, reg, {.symbol = generator.module.threadBlock});
   } else if (generator.keepsBlockInRegister()) {
     emitMovRegReg(generator.emitter, reg, r15);
   } else {

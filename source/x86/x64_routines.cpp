@@ -7,10 +7,6 @@
 namespace rung {
 namespace {
 
-using Block = RuntimeBlockLayout;
-using Segment = SegmentLayout;
-using Fiber = FiberLayout;
-
 constexpr int cloneCall = 56;
 constexpr int cloneFlags = 0xd0f00;
 
@@ -19,7 +15,7 @@ struct Routine : CommonRoutine<X64Generator> {
     load(scratch, from);
     store(to, scratch);
   }
-  void loadBlock(int reg) { loadRuntimeBlockAddress(generator, reg); }
+  void loadBlock(int reg) { loadThreadBlockAddress(generator, reg); }
   void alignStack() {
     emitAluImm(emitter, X86Alu::And, rsp, -16, true);
     subtract(rsp, 32);
@@ -37,9 +33,9 @@ void emitFiberSwitch(Routine r) {
   for (int i = 0; i < 10; i++) emitMovupsStore(r.emitter, 6 + i, at(rsp, 16 * i));
   r.store(at(rcx), rsp);
   r.loadBlock(r11);
-  constexpr int64_t words[][2] = {{Block::stackLimit, Fiber::stackLimit},
-                                  {Block::segment, Fiber::segment},
-                                  {Block::segmentEnd, Fiber::segmentEnd}};
+  constexpr int64_t words[][2] = {{ThreadBlock::stackLimit, Fiber::savedLimit},
+                                  {ThreadBlock::segment, Fiber::savedSegment},
+                                  {ThreadBlock::segmentEnd, Fiber::savedSegmentEnd}};
   for (auto [blockWord, fiberWord] : words) {
     r.copyWord(at(rcx, fiberWord), at(r11, blockWord), rax);
     r.copyWord(at(r11, blockWord), at(rdx, fiberWord), rax);
@@ -64,13 +60,13 @@ void emitFirstCall(Routine r, Id<LirFunction> function) {
   emitTrap(r.emitter);
 }
 
-/// rcx: top of the new stack, rdx: the `RuntimeBlock` of the thread.
+/// rcx: top of the new stack, rdx: the `ThreadBlock` of the thread.
 void emitCloneStart(Routine r) {
   emitPush(r.emitter, rdi);
   emitPush(r.emitter, rsi);
   r.move(rsi, rcx);
   r.move(r9, rdx);
-  emitLea(r.emitter, r8, at(rdx, Block::threadPointerPlace));
+  emitLea(r.emitter, r8, at(rdx, ThreadBlock::threadPlace));
   emitMovImm(r.emitter, rdi, cloneFlags);
   emitMovImm(r.emitter, rdx, 0);
   emitMovImm(r.emitter, r10, 0);
@@ -86,10 +82,10 @@ void emitCloneStart(Routine r) {
   emitFirstCall(r, r.generator.module.threadEntryFunction);
 }
 
-/// Where a thread of the C library or of Windows begins, with its `RuntimeBlock` as argument.
+/// Where a thread of the C library or of Windows begins, with its `ThreadBlock` as argument.
 void emitThreadStart(Routine r) {
   r.move(r10, r.generator.isWindows() ? rcx : rdi);
-  emitSetContext(r.generator);
+  emitSetThreadBlock(r.generator);
   r.move(rcx, r10);
   emitFirstCall(r, r.generator.module.threadEntryFunction);
 }
@@ -106,31 +102,31 @@ void emitStackGrowth(Routine r) {
   X86Emitter& emitter = r.emitter;
   emitPush(emitter, rbp);
   r.loadBlock(rax);
-  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::segment), true);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, ThreadBlock::segment), true);
   int64_t below = r.jumpIf(X86Condition::Below);
-  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::segmentEnd), true);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, ThreadBlock::segmentEnd), true);
   int64_t above = r.jumpIf(X86Condition::AboveOrEqual);
   r.move(rbp, rsp);
-  emitLea(emitter, r10, {.base = r10, .displacement = Segment::growthReserve, .index = r11});
+  emitLea(emitter, r10, {.base = r10, .displacement = StackSegment::growthReserve, .index = r11});
   emitPush(emitter, r11);
 
   // The segment that served the last growth from here is used again when it is large enough.
-  r.load(r11, at(rax, Block::segment));
-  r.load(r11, at(r11, Segment::next));
+  r.load(r11, at(rax, ThreadBlock::segment));
+  r.load(r11, at(r11, StackSegment::next));
   emitTestRegReg(emitter, r11, r11, true);
   int64_t noSegment = r.jumpIf(X86Condition::Equal);
-  emitAluRegMem(emitter, X86Alu::Compare, r10, at(r11, Segment::size), true);
+  emitAluRegMem(emitter, X86Alu::Compare, r10, at(r11, StackSegment::size), true);
   int64_t tooSmall = r.jumpIf(X86Condition::Above);
-  r.copyWord(at(r11, Segment::savedLimit), at(rax, Block::stackLimit), r10);
-  r.copyWord(at(r11, Segment::savedEnd), at(rax, Block::segmentEnd), r10);
-  r.store(at(rax, Block::segment), r11);
-  r.store(at(r11, Segment::savedStackPointer), rbp);
-  r.copyWord(at(r11, Segment::returnAddress), at(rbp, 16), r10);
-  r.load(r10, at(r11, Segment::size));
+  r.copyWord(at(r11, StackSegment::savedLimit), at(rax, ThreadBlock::stackLimit), r10);
+  r.copyWord(at(r11, StackSegment::savedEnd), at(rax, ThreadBlock::segmentEnd), r10);
+  r.store(at(rax, ThreadBlock::segment), r11);
+  r.store(at(r11, StackSegment::savedFrame), rbp);
+  r.copyWord(at(r11, StackSegment::caller), at(rbp, 16), r10);
+  r.load(r10, at(r11, StackSegment::size));
   r.alu(X86Alu::Add, r10, r11);
-  r.store(at(rax, Block::segmentEnd), r10);
-  r.add(r11, Segment::reserve);
-  r.store(at(rax, Block::stackLimit), r11);
+  r.store(at(rax, ThreadBlock::segmentEnd), r10);
+  r.add(r11, StackSegment::reserve);
+  r.store(at(rax, ThreadBlock::stackLimit), r11);
   int64_t enter = r.jump();
 
   r.land(noSegment);
@@ -140,15 +136,15 @@ void emitStackGrowth(Routine r) {
     r.store(at(rsp, 8 * i), argumentRegisters[i]);
     emitMovupsStore(emitter, i, at(rsp, 32 + 16 * i));
   }
-  emitLea(emitter, rcx, at(r10, -Segment::growthReserve));
-  r.load(rdx, at(rax, Block::stackLimit));
-  r.load(r8, at(rax, Block::segment));
-  r.load(r9, at(rax, Block::segmentEnd));
-  r.copyWord(at(rax, Block::stackLimit), at(rax, Block::systemStackLimit), r11);
-  r.clear(at(rax, Block::segment));
-  r.clear(at(rax, Block::segmentEnd));
+  emitLea(emitter, rcx, at(r10, -StackSegment::growthReserve));
+  r.load(rdx, at(rax, ThreadBlock::stackLimit));
+  r.load(r8, at(rax, ThreadBlock::segment));
+  r.load(r9, at(rax, ThreadBlock::segmentEnd));
+  r.copyWord(at(rax, ThreadBlock::stackLimit), at(rax, ThreadBlock::systemStackLimit), r11);
+  r.clear(at(rax, ThreadBlock::segment));
+  r.clear(at(rax, ThreadBlock::segmentEnd));
   r.move(r11, rsp);
-  r.load(rsp, at(rax, Block::systemStackTop));
+  r.load(rsp, at(rax, ThreadBlock::systemStackTop));
   emitPush(emitter, r11);
   // Leave out the stub here, too: a failure stands where the function was called.
   emitPushMem(emitter, at(rbp, 16));
@@ -160,9 +156,9 @@ void emitStackGrowth(Routine r) {
   emitLea(emitter, rbp, at(rsp, argumentSaveArea + 8));
   r.move(r10, rax);
   r.loadBlock(rax);
-  r.load(r11, at(rax, Block::segment));
-  r.store(at(r11, Segment::savedStackPointer), rbp);
-  r.copyWord(at(r11, Segment::returnAddress), at(rbp, 16), rcx);
+  r.load(r11, at(rax, ThreadBlock::segment));
+  r.store(at(r11, StackSegment::savedFrame), rbp);
+  r.copyWord(at(r11, StackSegment::caller), at(rbp, 16), rcx);
   for (int i = 0; i < 4; i++) {
     r.load(argumentRegisters[i], at(rsp, 8 * i));
     emitMovupsLoad(emitter, i, at(rsp, 32 + 16 * i));
@@ -193,22 +189,22 @@ void emitStackGrowth(Routine r) {
   // The function has returned.
   defineHere(r.generator, module.growthReturnRoutine);
   r.loadBlock(r11);
-  r.load(r10, at(r11, Block::segment));
-  r.copyWord(at(r11, Block::stackLimit), at(r10, Segment::savedLimit), rcx);
-  r.copyWord(at(r11, Block::segmentEnd), at(r10, Segment::savedEnd), rcx);
-  r.copyWord(at(r11, Block::segment), at(r10, Segment::previous), rcx);
-  r.load(rsp, at(r10, Segment::savedStackPointer));
+  r.load(r10, at(r11, ThreadBlock::segment));
+  r.copyWord(at(r11, ThreadBlock::stackLimit), at(r10, StackSegment::savedLimit), rcx);
+  r.copyWord(at(r11, ThreadBlock::segmentEnd), at(r10, StackSegment::savedEnd), rcx);
+  r.copyWord(at(r11, ThreadBlock::segment), at(r10, StackSegment::previous), rcx);
+  r.load(rsp, at(r10, StackSegment::savedFrame));
   emitPop(emitter, rbp);
   r.ret();
 
   // On the main stack there is no more room; on a foreign one the function just runs.
   r.land(below);
   r.land(above);
-  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::mainStackLow), true);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, ThreadBlock::mainStackLow), true);
   int64_t foreignBelow = r.jumpIf(X86Condition::Below);
-  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, Block::mainStackHigh), true);
+  emitAluRegMem(emitter, X86Alu::Compare, rsp, at(rax, ThreadBlock::mainStackHigh), true);
   int64_t foreignAbove = r.jumpIf(X86Condition::AboveOrEqual);
-  r.copyWord(at(rax, Block::stackLimit), at(rax, Block::mainStackLow), r11);
+  r.copyWord(at(rax, ThreadBlock::stackLimit), at(rax, ThreadBlock::mainStackLow), r11);
   emitPop(emitter, rbp);  // leave out the stub, so that the call of the function is the innermost
   r.store(at(rsp), rbp);
   r.move(rbp, rsp);
@@ -224,22 +220,22 @@ void emitStackGrowth(Routine r) {
 }
 
 constexpr int64_t savedWords[][2] = {
-    {Block::stackLimit, -16}, {Block::segment, -24}, {Block::segmentEnd, -32}};
+    {ThreadBlock::stackLimit, -16}, {ThreadBlock::segment, -24}, {ThreadBlock::segmentEnd, -32}};
 
 /// Leaves in r11 what `emitFromSystemStack` needs; 0 when the system stack was in use already.
 void emitToSystemStack(Routine r) {
   emitMovImm(r.emitter, r11, 0);
   r.loadBlock(rax);
-  emitAluMemImm(r.emitter, X86Alu::Compare, at(rax, Block::segment), 0, 8);
+  emitAluMemImm(r.emitter, X86Alu::Compare, at(rax, ThreadBlock::segment), 0, 8);
   int64_t done = r.jumpIf(X86Condition::Equal);
   emitPop(r.emitter, r10);
-  r.load(r11, at(rax, Block::systemStackTop));
+  r.load(r11, at(rax, ThreadBlock::systemStackTop));
   r.store(at(r11, -8), rsp);
   for (auto [blockWord, place] : savedWords) r.copyWord(at(r11, place), at(rax, blockWord), rcx);
-  r.copyWord(at(rax, Block::stackLimit), at(rax, Block::systemStackLimit), rcx);
-  r.clear(at(rax, Block::segment));
-  r.clear(at(rax, Block::segmentEnd));
-  emitLea(r.emitter, rsp, at(r11, -Segment::reserve));
+  r.copyWord(at(rax, ThreadBlock::stackLimit), at(rax, ThreadBlock::systemStackLimit), rcx);
+  r.clear(at(rax, ThreadBlock::segment));
+  r.clear(at(rax, ThreadBlock::segmentEnd));
+  emitLea(r.emitter, rsp, at(r11, -StackSegment::reserve));
   emitJmpReg(r.emitter, r10);
   r.land(done);
   r.ret();

@@ -146,6 +146,21 @@ int shiftedQuotient(const FunctionPlan& plan, const LirNode& division) {
   return isPossible ? std::countr_zero(uint64_t(*divisor)) : 0;
 }
 
+void selectRotation(X64Generator& generator, Id<LirNode> id, const Rotation& rotation) {
+  X86Emitter& emitter = generator.emitter;
+  X86Shift shift = rotation.isLeft ? X86Shift::RotateLeft : X86Shift::RotateRight;
+  bool isWide = sizeOf(generator.at(id).type) == 8;
+  int place = resultRegister(generator, id, rax);
+  if (rotation.count) loadInteger(generator, rcx, rotation.count);
+  loadInteger(generator, place, rotation.value);
+  if (rotation.count) {
+    emitShiftCl(emitter, shift, place, isWide);
+  } else {
+    emitShiftImm(emitter, shift, place, rotation.bits, isWide);
+  }
+  storeResult(generator, id, place);
+}
+
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -153,11 +168,8 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   Id<LirNode> b = node.b;
   bool isRotation = generator.locations[a].kind == LocationKind::None &&
                     generator.locations[b].kind == LocationKind::None;
-  if (int bits = isRotation ? rotatedBits(generator, node) : 0) {
-    int place = resultRegister(generator, id, rax);
-    loadInteger(generator, place, generator.at(a).a);
-    emitShiftImm(emitter, X86Shift::RotateRight, place, bits, sizeOf(node.type) == 8);
-    return storeResult(generator, id, place);
+  if (Rotation rotation = isRotation ? rotationOf(generator, node) : Rotation{}; rotation.value) {
+    return selectRotation(generator, id, rotation);
   }
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
@@ -312,6 +324,8 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 
 // --- Floats ---
 
+namespace {
+
 /// The instruction gives the least number for all that is out of range, and for NaN. That is the
 /// only one from which 1 cannot be taken.
 void correctConversion(X86Emitter& emitter, int place, int from, int size) {
@@ -328,6 +342,8 @@ void correctConversion(X86Emitter& emitter, int place, int from, int size) {
     patchRel32(emitter, jump, emitter.position());
   }
 }
+
+}  // namespace
 
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;

@@ -57,13 +57,13 @@ void selectIntrinsic(X86Generator& generator, Id<LirNode> id) {
       return selectBlockRoutine(generator, node, X86Routine::CopyOverlap);
     case LirIntrinsicKind::FillMemory: return selectBlockRoutine(generator, node, X86Routine::Fill);
     case LirIntrinsicKind::SystemCall: return selectSystemCall(generator, id);
-    case LirIntrinsicKind::ReadContext:
-      emitMovSymbol(emitter, eax, generator.module.runtimeBlock);
+    case LirIntrinsicKind::ReadThreadBlock:
+      emitMovSymbol(emitter, eax, generator.module.threadBlock);
       return storeAddress(generator, id);
     // Programs for this processor have one thread.
-    case LirIntrinsicKind::SetContext:
-    case LirIntrinsicKind::EnterContext:
-    case LirIntrinsicKind::LeaveContext:
+    case LirIntrinsicKind::SetThreadBlock:
+    case LirIntrinsicKind::EnterThreadBlock:
+    case LirIntrinsicKind::LeaveThreadBlock:
     case LirIntrinsicKind::AtomicAdd:
     case LirIntrinsicKind::AtomicCompareAndSwap:
     case LirIntrinsicKind::MemoryFence:

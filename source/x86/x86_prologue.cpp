@@ -14,8 +14,8 @@ constexpr int32_t uncheckedFrame = 64;
 /// Compares the end of what the function needs with the limit of the stack.
 void emitStackLimitCheck(X86Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  X86Memory limit{.displacement = int32_t(RuntimeBlockLayout::stackLimit),
-                  .symbol = generator.module.runtimeBlock};
+  X86Memory limit{.displacement = int32_t(ThreadBlock::stackLimit),
+                  .symbol = generator.module.threadBlock};
   int reg = esp;
   if (generator.neededBytes > smallFrame) {
     reg = eax;

@@ -7,10 +7,6 @@
 namespace rung {
 namespace {
 
-using Block = RuntimeBlockLayout;
-using Segment = SegmentLayout;
-using Fiber = FiberLayout;
-
 constexpr KindTable<X86Routine, std::string_view> routineNames({
     {X86Routine::CopyForward, copyForwardName},
     {X86Routine::CopyOverlap, copyOverlapName},
@@ -22,9 +18,9 @@ constexpr KindTable<X86Routine, std::string_view> routineNames({
 struct Routine : CommonRoutine<X86Generator> {
   using CommonRoutine::alu;
 
-  /// A word of the `RuntimeBlock`; only its lower half counts.
+  /// A word of the `ThreadBlock`; only its lower half counts.
   X86Memory word(int64_t offset) {
-    return {.displacement = int32_t(offset), .symbol = generator.module.runtimeBlock};
+    return {.displacement = int32_t(offset), .symbol = generator.module.threadBlock};
   }
   void copyWord(const X86Memory& to, const X86Memory& from) {
     emitPushMem(emitter, from);
@@ -45,9 +41,9 @@ void emitFiberSwitch(Routine r) {
   r.load(ecx, at(esp, 20));
   r.load(edx, at(esp, 28));
   r.store(at(ecx), esp);
-  constexpr int64_t words[][2] = {{Block::stackLimit, Fiber::stackLimit},
-                                  {Block::segment, Fiber::segment},
-                                  {Block::segmentEnd, Fiber::segmentEnd}};
+  constexpr int64_t words[][2] = {{ThreadBlock::stackLimit, Fiber::savedLimit},
+                                  {ThreadBlock::segment, Fiber::savedSegment},
+                                  {ThreadBlock::segmentEnd, Fiber::savedSegmentEnd}};
   for (auto [blockWord, fiberWord] : words) {
     r.copyWord(at(ecx, fiberWord), r.word(blockWord));
     r.copyWord(r.word(blockWord), at(edx, fiberWord));
@@ -73,38 +69,38 @@ void emitStackGrowth(Routine r) {
   X86Emitter& emitter = r.emitter;
   r.push(ebp);
   r.move(ebp, esp);  // above: the place in the stub, the caller of the function, its arguments
-  r.alu(X86Alu::Compare, esp, r.word(Block::segment));
+  r.alu(X86Alu::Compare, esp, r.word(ThreadBlock::segment));
   int64_t below = r.jumpIf(X86Condition::Below);
-  r.alu(X86Alu::Compare, esp, r.word(Block::segmentEnd));
+  r.alu(X86Alu::Compare, esp, r.word(ThreadBlock::segmentEnd));
   int64_t above = r.jumpIf(X86Condition::AboveOrEqual);
   r.push(ecx);
   emitLea(emitter, edx,
-          {.base = eax, .displacement = int32_t(Segment::growthReserve), .index = ecx});
+          {.base = eax, .displacement = int32_t(StackSegment::growthReserve), .index = ecx});
 
   // The segment that served the last growth from here is used again when it is large enough.
-  r.load(ecx, r.word(Block::segment));
-  r.load(ecx, at(ecx, Segment::next));
+  r.load(ecx, r.word(ThreadBlock::segment));
+  r.load(ecx, at(ecx, StackSegment::next));
   r.test(ecx);
   int64_t noSegment = r.jumpIf(X86Condition::Equal);
-  r.alu(X86Alu::Compare, edx, at(ecx, Segment::size));
+  r.alu(X86Alu::Compare, edx, at(ecx, StackSegment::size));
   int64_t tooSmall = r.jumpIf(X86Condition::Above);
-  r.copyWord(at(ecx, Segment::savedLimit), r.word(Block::stackLimit));
-  r.copyWord(at(ecx, Segment::savedEnd), r.word(Block::segmentEnd));
-  r.store(r.word(Block::segment), ecx);
-  r.store(at(ecx, Segment::savedStackPointer), ebp);
-  r.copyWord(at(ecx, Segment::returnAddress), at(ebp, 8));
-  r.load(eax, at(ecx, Segment::size));
+  r.copyWord(at(ecx, StackSegment::savedLimit), r.word(ThreadBlock::stackLimit));
+  r.copyWord(at(ecx, StackSegment::savedEnd), r.word(ThreadBlock::segmentEnd));
+  r.store(r.word(ThreadBlock::segment), ecx);
+  r.store(at(ecx, StackSegment::savedFrame), ebp);
+  r.copyWord(at(ecx, StackSegment::caller), at(ebp, 8));
+  r.load(eax, at(ecx, StackSegment::size));
   r.alu(X86Alu::Add, eax, ecx);
-  r.store(r.word(Block::segmentEnd), eax);
-  r.add(ecx, Segment::reserveX86);
-  r.store(r.word(Block::stackLimit), ecx);
+  r.store(r.word(ThreadBlock::segmentEnd), eax);
+  r.add(ecx, StackSegment::reserveX86);
+  r.store(r.word(ThreadBlock::stackLimit), ecx);
   int64_t enter = r.jump();
 
   r.land(noSegment);
   r.land(tooSmall);
-  r.subtract(edx, Segment::growthReserve);
-  r.load(ecx, r.word(Block::segment));
-  r.load(esp, r.word(Block::systemStackTop));
+  r.subtract(edx, StackSegment::growthReserve);
+  r.load(ecx, r.word(ThreadBlock::segment));
+  r.load(esp, r.word(ThreadBlock::systemStackTop));
   // Leave out the stub here, too: a failure stands where the function was called.
   r.push(ebp);
   r.push(ebp);
@@ -115,19 +111,19 @@ void emitStackGrowth(Routine r) {
     emitPushImm(emitter, 0);
     push();
   };
-  pushArgument([&] { emitPushMem(emitter, r.word(Block::segmentEnd)); });
+  pushArgument([&] { emitPushMem(emitter, r.word(ThreadBlock::segmentEnd)); });
   pushArgument([&] { r.push(ecx); });
-  pushArgument([&] { emitPushMem(emitter, r.word(Block::stackLimit)); });
+  pushArgument([&] { emitPushMem(emitter, r.word(ThreadBlock::stackLimit)); });
   pushArgument([&] { r.push(edx); });
-  r.copyWord(r.word(Block::stackLimit), r.word(Block::systemStackLimit));
-  r.clear(r.word(Block::segment));
-  r.clear(r.word(Block::segmentEnd));
+  r.copyWord(r.word(ThreadBlock::stackLimit), r.word(ThreadBlock::systemStackLimit));
+  r.clear(r.word(ThreadBlock::segment));
+  r.clear(r.word(ThreadBlock::segmentEnd));
   r.call(module.segmentAllocFunction);
   r.load(ebp, at(ebp, 8));
   emitLea(emitter, esp, at(ebp, -4));
-  r.load(ecx, r.word(Block::segment));
-  r.store(at(ecx, Segment::savedStackPointer), ebp);
-  r.copyWord(at(ecx, Segment::returnAddress), at(ebp, 8));
+  r.load(ecx, r.word(ThreadBlock::segment));
+  r.store(at(ecx, StackSegment::savedFrame), ebp);
+  r.copyWord(at(ecx, StackSegment::caller), at(ebp, 8));
 
   // eax: the end of the segment. The arguments follow the function there.
   r.land(enter);
@@ -150,22 +146,22 @@ void emitStackGrowth(Routine r) {
 
   // The function has returned.
   defineHere(r.generator, module.growthReturnRoutine);
-  r.load(ecx, r.word(Block::segment));
-  r.copyWord(r.word(Block::stackLimit), at(ecx, Segment::savedLimit));
-  r.copyWord(r.word(Block::segmentEnd), at(ecx, Segment::savedEnd));
-  r.copyWord(r.word(Block::segment), at(ecx, Segment::previous));
-  r.load(esp, at(ecx, Segment::savedStackPointer));
+  r.load(ecx, r.word(ThreadBlock::segment));
+  r.copyWord(r.word(ThreadBlock::stackLimit), at(ecx, StackSegment::savedLimit));
+  r.copyWord(r.word(ThreadBlock::segmentEnd), at(ecx, StackSegment::savedEnd));
+  r.copyWord(r.word(ThreadBlock::segment), at(ecx, StackSegment::previous));
+  r.load(esp, at(ecx, StackSegment::savedFrame));
   r.pop(ebp);
   r.ret();
 
   // On the main stack there is no more room; on a foreign one the function just runs.
   r.land(below);
   r.land(above);
-  r.alu(X86Alu::Compare, esp, r.word(Block::mainStackLow));
+  r.alu(X86Alu::Compare, esp, r.word(ThreadBlock::mainStackLow));
   int64_t foreignBelow = r.jumpIf(X86Condition::Below);
-  r.alu(X86Alu::Compare, esp, r.word(Block::mainStackHigh));
+  r.alu(X86Alu::Compare, esp, r.word(ThreadBlock::mainStackHigh));
   int64_t foreignAbove = r.jumpIf(X86Condition::AboveOrEqual);
-  r.copyWord(r.word(Block::stackLimit), r.word(Block::mainStackLow));
+  r.copyWord(r.word(ThreadBlock::stackLimit), r.word(ThreadBlock::mainStackLow));
   r.pop(ebp);  // leave out the stub, so that the call of the function is the innermost
   r.store(at(esp), ebp);
   r.move(ebp, esp);
@@ -181,21 +177,21 @@ void emitStackGrowth(Routine r) {
 }
 
 constexpr int64_t savedWords[][2] = {
-    {Block::stackLimit, -8}, {Block::segment, -12}, {Block::segmentEnd, -16}};
+    {ThreadBlock::stackLimit, -8}, {ThreadBlock::segment, -12}, {ThreadBlock::segmentEnd, -16}};
 
 /// Leaves in ecx what `emitFromSystemStack` needs; 0 when the system stack was in use already.
 void emitToSystemStack(Routine r) {
   emitMovImm(r.emitter, ecx, 0);
-  emitAluMemImm(r.emitter, X86Alu::Compare, r.word(Block::segment), 0, 4);
+  emitAluMemImm(r.emitter, X86Alu::Compare, r.word(ThreadBlock::segment), 0, 4);
   int64_t done = r.jumpIf(X86Condition::Equal);
   r.pop(edx);
-  r.load(ecx, r.word(Block::systemStackTop));
+  r.load(ecx, r.word(ThreadBlock::systemStackTop));
   r.store(at(ecx, -4), esp);
   for (auto [blockWord, place] : savedWords) r.copyWord(at(ecx, place), r.word(blockWord));
-  r.copyWord(r.word(Block::stackLimit), r.word(Block::systemStackLimit));
-  r.clear(r.word(Block::segment));
-  r.clear(r.word(Block::segmentEnd));
-  emitLea(r.emitter, esp, at(ecx, -Segment::reserve));
+  r.copyWord(r.word(ThreadBlock::stackLimit), r.word(ThreadBlock::systemStackLimit));
+  r.clear(r.word(ThreadBlock::segment));
+  r.clear(r.word(ThreadBlock::segmentEnd));
+  emitLea(r.emitter, esp, at(ecx, -StackSegment::reserve));
   emitJmpReg(r.emitter, edx);
   r.land(done);
   r.ret();

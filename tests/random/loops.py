@@ -71,10 +71,15 @@ class Writer:
             [f"if length(xs) > {self.pick('0', 'k', '4')}:", f"    sum += xs.pop()"],
             [f"made.push({self.pick(name, 'sum', 'k', '0')})", self.pick(f"weights.push({self.pick('0.5', 'self.weight')})", "sum += length(made)", "bytes.push(u8(7))")],
             [f"if {condition}:", f"    made.push({name})", "else:", "    sum += length(bytes)", "    " + self.pick("text += \"ab\"", "weights.push(0.0)", "sum += made.pop() if length(made) > 3 else 1")],
+            [f"sum += int({self.text()}[{index}])", f"if {self.text()}[{other}] {self.pick('==', '!=', '<')} {self.text()}[{name}]:", "    sum += 5"],
+            [f"if {condition} and length(self.word) < 20:", "    " + self.pick("self.word += \"é\"", "self.word += \"z\"", "self.word = text", "self.word = wide", "text = self.word"), f"sum = sum * 3 + int({self.text()}[{index}])"],
             [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],
         ]
         for text in self.random.choice(forms):
             self.line(depth, text)
+
+    def text(self):
+        return self.pick("text", "self.word", "wide")
 
     def loop(self, depth, names):
         self.loops += 1
@@ -122,7 +127,7 @@ class Writer:
 
     def program(self):
         self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
-        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n")
+        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n    word = \"some words\"\n")
         self.line(0, """    init(size=int):
         self.size = size
         for i in range(size):
@@ -139,14 +144,15 @@ class Writer:
             self.line(2, "weights = [0.5, 1.5, 0.0, -3.0, float(k)]")
             self.line(2, "table = [9, 7, 5, 3, 1, -1, -3; 7]")
             self.line(2, "made = [int]")
-            self.line(2, "text = \"\"")
+            self.line(2, f"text = \"{self.pick('', 'abcdefghij')}\"")
+            self.line(2, "wide = \"aé✓cdéfghij\"")
             for _ in range(self.pick(1, 1, 2)):
                 self.loop(2, [])
             self.line(2, "for z in zs:\n            sum = sum * 31 + z + int(bytes[1]) + table[z & 3]\n        for weight in weights:\n            sum += int(clamp(weight, -1e9, 1e9) * 4.0)")
             self.line(2, "for number in made:\n            sum = sum * 3 + number")
-            self.line(2, "return sum + length(text) * 1000 + length(weights) * 100 + length(bytes)\n")
+            self.line(2, "return sum + length(text + wide) * 1000 + length(weights) * 100 + length(bytes)\n")
         self.line(0, """    all() -> string:
-        return f"{self.xs} {self.ys} {self.rows} {self.spots} {self.size} {self.weight}"
+        return f"{self.xs} {self.ys} {self.rows} {self.spots} {self.size} {self.weight} {self.word}"
 """)
         self.line(0, """Main:
     init(args=[string]):

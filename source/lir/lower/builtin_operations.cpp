@@ -44,13 +44,13 @@ void pushRecord(CodegenState& state, Id<LirNode> list, Id<LirNode> element, Id<T
   LowIrModule& module = state.module;
   Id<LirNode> count = loadListCount(state, list);
   Id<LirNode> capacity =
-      lirRawLoad(module, Int64, lirAddOffset(module, list, ListLayout::capacity));
+      lirRawLoad(module, Int64, lirAddOffset(module, list, ListObject::capacity));
   branchOn(module, lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, count, capacity),
            [&] { callRuntimeFunction(state, RuntimeFunction::ListGrow, {list}); });
   copyValue(state, elementAddress(state, loadListData(state, list), count, typeSizeOf(state, type)),
             element, type);
   lirHeaderStore(module, Int64, arithmetic(state, LirOpKind::Add, count, constInt64(state, 1)),
-                 lirAddOffset(module, list, ListLayout::count));
+                 lirAddOffset(module, list, ListObject::count));
 }
 
 void lowerListPush(CodegenState& state, const IrNode& node) {
@@ -196,7 +196,7 @@ void lowerListPop(CodegenState& state, const IrNode& node) {
   lirUnreachable(module);
   module.currentBlock = taking;
   Id<LirNode> last = arithmetic(state, LirOpKind::Subtract, count, constInt64(state, 1));
-  lirHeaderStore(module, Int64, last, lirAddOffset(module, list, ListLayout::count));
+  lirHeaderStore(module, Int64, last, lirAddOffset(module, list, ListObject::count));
   Id<Type> type = destinationType(state, node);
   copyValue(state, slot,
             elementAddress(state, loadListData(state, list), last, typeSizeOf(state, type)), type);
@@ -414,7 +414,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::Format: return lowerFormat(state, node);
     case Op::StringConcat: return call(Run::StringConcat, {value(0), value(1)});
     case Op::StringAppend: return run(Run::StringAppend, {value(0), value(1)});
-    case Op::StringLength: return loadHeaderWord(state, node, StringLayout::characterCount);
+    case Op::StringLength: return loadHeaderWord(state, node, TextObject::count);
     case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
     case Op::StringDecode: return lowerStringDecode(state, node);
     case Op::StringContains: return call(Run::StringContains, {value(0), value(1)});
@@ -448,7 +448,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       Id<Type> list = destinationType(state, node);
       return call(Run::ListNew, {getTypeDescriptor(state, typeElementOf(state.context, list))});
     }
-    case Op::ListLength: return loadHeaderWord(state, node, ListLayout::count);
+    case Op::ListLength: return loadHeaderWord(state, node, ListObject::count);
     case Op::ListPush: lowerListPush(state, node); return {};
     case Op::ListPop: lowerListPop(state, node); return {};
     case Op::ListInsert: return run(Run::ListInsert, {value(0), integer(1), slot(2), location()});
@@ -467,7 +467,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       Id<LirNode> key = getTypeDescriptor(state, map.first);
       return call(Run::MapNew, {key, getTypeDescriptor(state, map.second)});
     }
-    case Op::MapLength: return loadHeaderWord(state, node, MapLayout::count);
+    case Op::MapLength: return loadHeaderWord(state, node, MapObject::count);
     case Op::MapSet: lowerMapSet(state, node); return {};
     case Op::MapGet: lowerMapGet(state, node); return {};
     case Op::MapRemove: return call(Run::MapRemove, {value(0), slot(1)});
@@ -475,7 +475,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapKeys: return call(Run::MapKeys, {value(0)});
     case Op::MapValues: return call(Run::MapValues, {value(0)});
     case Op::MapClear: return run(Run::MapClear, {value(0)});
-    case Op::MapShift: return loadHeaderWord(state, node, MapLayout::shift);
+    case Op::MapShift: return loadHeaderWord(state, node, MapObject::shift);
     case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
     case Op::MapEntryKey: lowerMapEntryPart(state, node, Run::MapEntryKey); return {};
     case Op::MapEntryValue: lowerMapEntryPart(state, node, Run::MapEntryValue); return {};
@@ -528,7 +528,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::WeakIsValue: return call(Run::HandleIsValue, {value(0), value(1)});
     case Op::WeakEquals: return call(Run::HandleEquals, {value(0), value(1)});
     case Op::PoolNew: return lowerPoolNew(state, node);
-    case Op::PoolLength: return loadHeaderWord(state, node, PoolLayout::count);
+    case Op::PoolLength: return loadHeaderWord(state, node, PoolObject::count);
     case Op::PoolRemove: return run(Run::PoolRemove, {value(0), value(1), location()});
     case Op::PoolNext: return call(Run::PoolNext, {value(0), value(1)});
     case Op::ListInitInline: lowerListInitInline(state, node); return {};
@@ -552,7 +552,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ElementsHold: {
       bool isMap = typeKindOf(state.context, operandType(state, node, 0)) == TypeKind::Map;
       Id<LirNode> count =
-          lirAddOffset(module, value(0), isMap ? MapLayout::count : ListLayout::count);
+          lirAddOffset(module, value(0), isMap ? MapObject::count : ListObject::count);
       Id<LirNode> held = lirNewStackSlot(module, heldElementsSize, 8);
       return call(Run::ElementsHold, {held, count, location()});
     }

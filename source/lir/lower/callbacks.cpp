@@ -223,8 +223,8 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
   int64_t resultOffset = CallbackFrameLayout::parameters + 8 * int64_t(function.types.size());
   Id<LirNode> frame = lirNewStackSlot(module, resultOffset + 8, 8);
   Id<LirNode> guest = lirNewStackSlot(module, CallbackFrameLayout::guestSize, 8);
-  Id<LirNode> block = lirNewStackSlot(module, RuntimeBlockLayout::size, 16);
-  lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
+  Id<LirNode> block = lirNewStackSlot(module, ThreadBlock::size, 16);
+  lirIntrinsic(module, LirIntrinsicKind::EnterThreadBlock, None, {block});
   std::vector<Id<LirNode>> received = receiveArguments(state, function.entry, parameters);
   ForeignResult result = prepareResult(state, function.entry, parameters);
   storeArguments(state, function, frame, received);
@@ -243,7 +243,7 @@ void writeContextBody(CodegenState& state, const CallbackFunction& function, Id<
     callRuntimeFunction(state, RuntimeFunction::CallbackRun,
                         {closure, frame, lirGlobalAddress(module, module.functions[inner].symbol)});
   });
-  lirIntrinsic(module, LirIntrinsicKind::LeaveContext, None, {block});
+  lirIntrinsic(module, LirIntrinsicKind::LeaveThreadBlock, None, {block});
   Id<LirNode> value = result.buffer;
   if (!value && resultType != None) value = lirLoad(module, resultType, resultPlace);
   returnResult(state, function.entry, result, value);

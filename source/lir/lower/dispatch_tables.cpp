@@ -39,7 +39,7 @@ Id<LirFunction> newReceiverAdapter(CodegenState& state, Text name, Id<Function> 
     parameters.push_back(lirParam(module, int64_t(i), types[i]));
   }
   size_t receiver = isHidden ? 1 : 0;
-  parameters[receiver] = lirAddOffset(module, parameters[receiver], ObjectLayout::fields);
+  parameters[receiver] = lirAddOffset(module, parameters[receiver], Object::firstField);
   Id<LirNode> result = callIrFunction(state, target, std::span(parameters).subspan(receiver),
                                       isHidden ? parameters[0] : Id<LirNode>{});
   lirReturn(module, hasResult ? result : Id<LirNode>{});

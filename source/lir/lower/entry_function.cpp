@@ -28,8 +28,8 @@ void declareInitializer(CodegenState& state) {
                    LirLinkage::Unique);
 }
 
-void storeInRuntimeBlock(CodegenState& state, int64_t offset, Id<LirFunction> function) {
-  Id<LirNode> place = lirAddOffset(state.module, runtimeBlockAddress(state), offset);
+void storeInThreadBlock(CodegenState& state, int64_t offset, Id<LirFunction> function) {
+  Id<LirNode> place = lirAddOffset(state.module, threadBlockAddress(state), offset);
   lirStore(state.module, Pointer, functionAddress(state, function), place);
 }
 
@@ -71,11 +71,11 @@ void callInitializers(CodegenState& state) {
 void installTransferHooks(CodegenState& state) {
   if (!state.context.target.usesWorkers) return;
   const std::pair<int64_t, RuntimeFunction> hooks[] = {
-      {RuntimeBlockLayout::transferHook1, RuntimeFunction::TransferHook1},
-      {RuntimeBlockLayout::transferHook2, RuntimeFunction::TransferHook2},
-      {RuntimeBlockLayout::transferHook3, RuntimeFunction::TransferHook3}};
+      {ThreadBlock::transferHook1, RuntimeFunction::TransferHook1},
+      {ThreadBlock::transferHook2, RuntimeFunction::TransferHook2},
+      {ThreadBlock::transferHook3, RuntimeFunction::TransferHook3}};
   for (const auto& [offset, function] : hooks) {
-    Id<LirNode> place = lirAddOffset(state.module, runtimeBlockAddress(state), offset);
+    Id<LirNode> place = lirAddOffset(state.module, threadBlockAddress(state), offset);
     lirStore(state.module, Pointer, functionAddress(state, findRuntimeFunction(state, function)),
              place);
   }
@@ -90,8 +90,8 @@ void writeEntryFunction(CodegenState& state) {
   Id<LirNode> argumentPointer = isWeb ? lirIntConst(module, Int64, 0) : lirParam(module, 0, Int64);
   if (module.usesThreads) {
     lirExemptFromStackCheck(module, state.entryFunction);
-    lirIntrinsic(module, LirIntrinsicKind::SetContext, None,
-                 {lirGlobalAddress(module, module.mainRuntimeBlock)});
+    lirIntrinsic(module, LirIntrinsicKind::SetThreadBlock, None,
+                 {lirGlobalAddress(module, module.mainThreadBlock)});
   }
   Id<LirNode> arguments = startRuntime(state, argumentPointer);
   if (module.stackChecks) {
@@ -109,8 +109,8 @@ void writeEntryFunction(CodegenState& state) {
   callInitializers(state);
   installTransferHooks(state);
   if (state.context.hasNameTable) {
-    storeInRuntimeBlock(state, RuntimeBlockLayout::mainHook,
-                        findRuntimeFunction(state, RuntimeFunction::MainHook));
+    storeInThreadBlock(state, ThreadBlock::mainHook,
+                       findRuntimeFunction(state, RuntimeFunction::MainHook));
   }
 
   if (state.program.entry) {
@@ -131,7 +131,7 @@ void writeEntryFunction(CodegenState& state) {
 void prepareThreadEntry(CodegenState& state, Id<LirFunction> function) {
   if (!state.module.usesThreads) return;
   lirExemptFromStackCheck(state.module, function);
-  lirIntrinsic(state.module, LirIntrinsicKind::EnterContext, None, {});
+  lirIntrinsic(state.module, LirIntrinsicKind::EnterThreadBlock, None, {});
 }
 
 /// A function that the Android system calls.
@@ -200,8 +200,8 @@ void writeWorkerEntry(CodegenState& state) {
 
 void storeGrowthRoutines(CodegenState& state) {
   const LowIrModule& module = state.module;
-  storeInRuntimeBlock(state, RuntimeBlockLayout::growthReturnRoutine, module.growthReturnRoutine);
-  storeInRuntimeBlock(state, RuntimeBlockLayout::growthRoutine, module.growthRoutine);
+  storeInThreadBlock(state, ThreadBlock::growReturn, module.growthReturnRoutine);
+  storeInThreadBlock(state, ThreadBlock::grow, module.growthRoutine);
 }
 
 void generateEntryFunction(CodegenState& state) {

@@ -72,7 +72,7 @@ void lowerToInterface(CodegenState& state, const IrNode& node) {
       value.object = loadPointer(state, source);
     } else {
       value.object = newObject(state, type, boxedStructSize(state, type));
-      copyValue(state, lirAddOffset(module, value.object, ObjectLayout::fields), source, type);
+      copyValue(state, lirAddOffset(module, value.object, Object::firstField), source, type);
     }
   } else {
     value = loadInterfaceValue(state, source);
@@ -112,7 +112,7 @@ void lowerInterfaceCast(CodegenState& state, const IrNode& node) {
     callRuntimeFunction(state, RuntimeFunction::Retain, {value.object});
   } else {
     copyValue(state, nullablePayloadAddress(state, resultType, slot),
-              lirAddOffset(module, value.object, ObjectLayout::fields), node.type);
+              lirAddOffset(module, value.object, Object::firstField), node.type);
     markPresent(state, resultType, slot);
     retainValueAt(state, resultType, slot);
   }

@@ -3,7 +3,7 @@
 #include "lir/lower/codegen_state.h"
 
 // An interface value is two words: an object, and the dispatch table of its type for the interface.
-// Word 0 of the table is the `RecordDescriptor` of the type.
+// Word 0 of the table is the `RecordDescription` of the type.
 namespace rung {
 
 struct InterfaceValue {

@@ -139,8 +139,8 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
                                  isString ? RuntimeFunction::StringData : RuntimeFunction::ListData,
                                  {value(0)}, node.location);
     }
-    case Intrinsic::RuntimeBlock: return runtimeBlockAddress(state);
-    case Intrinsic::SetRuntimeBlock: return emit(LirIntrinsicKind::SetContext, None);
+    case Intrinsic::ThreadBlock: return threadBlockAddress(state);
+    case Intrinsic::SetThreadBlock: return emit(LirIntrinsicKind::SetThreadBlock, None);
     case Intrinsic::AtomicAdd: return emit(LirIntrinsicKind::AtomicAdd, Int64);
     case Intrinsic::AtomicCompareSwap: return emit(LirIntrinsicKind::AtomicCompareAndSwap, Int64);
     case Intrinsic::MemoryFence: return emit(LirIntrinsicKind::MemoryFence, None);
@@ -159,6 +159,9 @@ Id<LirNode> lowerIntrinsic(CodegenState& state, const IrNode& node, Intrinsic in
       return isAnyReferenceType(state.context, operandType(state, node, 0))
                  ? lirLoad(module, Pointer, operandSlot(state, node, 0))
                  : value(0);
+    case Intrinsic::HeaderWord:
+      return lirRawLoad(module, Int64,
+                        lirNewNode(module, LirOpKind::Offset, Pointer, value(0), value(1)));
     case Intrinsic::DataImageHeader:
       return symbolAddress(getNamedData(state, Text(dataImageName), dataImageHeaderSize));
     case Intrinsic::SourceFileTable: return symbolAddress(fileNameTable(state));

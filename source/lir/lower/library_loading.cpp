@@ -91,15 +91,14 @@ void watchExit(CodegenState& state) {
   if (module.usesThreads) {
     declareThreadLookup(state);
     lirExemptFromStackCheck(module, handler);
-    Id<LirNode> block = lirNewStackSlot(module, RuntimeBlockLayout::size, 16);
-    lirIntrinsic(module, LirIntrinsicKind::EnterContext, None, {block});
+    Id<LirNode> block = lirNewStackSlot(module, ThreadBlock::size, 16);
+    lirIntrinsic(module, LirIntrinsicKind::EnterThreadBlock, None, {block});
     tellLibrary();
-    lirIntrinsic(module, LirIntrinsicKind::LeaveContext, None, {block});
+    lirIntrinsic(module, LirIntrinsicKind::LeaveThreadBlock, None, {block});
   } else {
     // A thread of foreign code cannot use the words about stacks while a task runs.
-    Id<LirNode> segment =
-        lirLoad(module, Int64,
-                lirAddOffset(module, runtimeBlockAddress(state), RuntimeBlockLayout::segment));
+    Id<LirNode> segment = lirLoad(
+        module, Int64, lirAddOffset(module, threadBlockAddress(state), ThreadBlock::segment));
     branchOn(module,
              lirIntCompare(module, LirCompareCode::Equal, segment, lirIntConst(module, Int64, 0)),
              tellLibrary);

@@ -46,7 +46,8 @@ bool sharesTurn(const CodegenState& state) {
 }
 
 Id<LirNode> enterLibrary(CodegenState& state, LibraryVisitor visitor) {
-  // They run while the thread may use nothing of the library, and so does the start of their caller.
+  // They run while the thread may use nothing of the library, and so does the start of their
+  // caller.
   lirExemptFromStackCheck(state.module, state.module.currentFunction);
   for (RuntimeFunction function : {RuntimeFunction::LibraryEnter, RuntimeFunction::LibraryLeave}) {
     lirExemptFromStackCheck(state.module, findRuntimeFunction(state, function));
@@ -69,8 +70,7 @@ void storeRestFunction(CodegenState& state) {
     callRuntimeFunction(state, RuntimeFunction::LibraryRest, {rest.visit, time});
     endHelperFunction(state);
   }
-  Id<LirNode> place =
-      lirAddOffset(module, runtimeBlockAddress(state), RuntimeBlockLayout::restFunction);
+  Id<LirNode> place = lirAddOffset(module, threadBlockAddress(state), ThreadBlock::restFunction);
   lirStore(module, Pointer, functionAddress(state, *state.helperFunctions.find(name)), place);
 }
 

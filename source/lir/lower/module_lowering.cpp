@@ -19,8 +19,8 @@ namespace {
 
 using enum LirValueType;
 
-Id<LirSymbol> runtimeBlockGlobal(CodegenState& state) {
-  return getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size);
+Id<LirSymbol> threadBlockGlobal(CodegenState& state) {
+  return getNamedGlobal(state, Text(threadBlockName), ThreadBlock::size);
 }
 
 /// A function whose body the back end writes.
@@ -48,7 +48,7 @@ void setUpThreadContext(CodegenState& state) {
   LowIrModule& module = state.module;
   const TargetRecord& target = state.context.target;
   module.usesThreads = true;
-  module.mainRuntimeBlock = runtimeBlockGlobal(state);
+  module.mainThreadBlock = threadBlockGlobal(state);
   module.platformThreadPointer =
       target.platform == Platform::MacOs || target.platform == Platform::Android;
   module.x64PlatformThreadPointer =
@@ -57,7 +57,7 @@ void setUpThreadContext(CodegenState& state) {
 
 void setUpStackChecks(CodegenState& state) {
   LowIrModule& module = state.module;
-  module.runtimeBlock = runtimeBlockGlobal(state);
+  module.threadBlock = threadBlockGlobal(state);
   module.stackOverflowFunction = findRuntimeFunction(state, RuntimeFunction::FailStack);
   // The web has one stack of a fixed size for each fiber; only its end is checked.
   if (state.context.target.platform == Platform::Web) return;

@@ -115,8 +115,8 @@ void writeNameTable(CodegenState& state) {
     uint64_t value = 0;
   };
   std::vector<Entry> entries{
-      {std::string(runtimeBlockName),
-       getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size)},
+      {std::string(threadBlockName),
+       getNamedGlobal(state, Text(threadBlockName), ThreadBlock::size)},
       {std::string(locationTableName), locationTableGlobal(state)},
       {std::string(fileNamesName), fileNameTable(state)},
   };

@@ -77,12 +77,12 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
   });
 }
 
-Id<LirNode> runtimeBlockAddress(CodegenState& state) {
+Id<LirNode> threadBlockAddress(CodegenState& state) {
   if (state.module.usesThreads) {
-    return lirIntrinsic(state.module, LirIntrinsicKind::ReadContext, Pointer, {});
+    return lirIntrinsic(state.module, LirIntrinsicKind::ReadThreadBlock, Pointer, {});
   }
   return lirGlobalAddress(state.module,
-                          getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size));
+                          getNamedGlobal(state, Text(threadBlockName), ThreadBlock::size));
 }
 
 Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text) {
@@ -116,15 +116,15 @@ Id<LirNode> stringLiteralConstant(CodegenState& state, Id<IrString> string) {
   buffer.writeU8(0);
   Id<LirGlobal> bytes = addGlobal(literalBytesPrefix, std::move(buffer.bytes), true);
 
-  Bytes words = Bytes(size_t(StringLayout::size));
-  writeRecord(words, size_t(ObjectLayout::count), ObjectLayout::constantCount);
-  writeRecord(words, size_t(StringLayout::byteLength), int64_t(characters.size()));
-  writeRecord(words, size_t(StringLayout::characterCount), countCharacters(characters));
+  Bytes words = Bytes(size_t(TextObject::inlineText));
+  writeRecord(words, size_t(Object::references), Object::countOfConstants);
+  writeRecord(words, size_t(TextObject::size), int64_t(characters.size()));
+  writeRecord(words, size_t(TextObject::count), countCharacters(characters));
   Id<LirGlobal> object = addGlobal(literalPrefix, std::move(words), false);
-  lirAddGlobalRelocation(module, object, ObjectLayout::descriptor,
+  lirAddGlobalRelocation(module, object, Object::description,
                          builtinDescriptor(state, BuiltinObject::String));
-  lirAddGlobalRelocation(module, object, StringLayout::data, module.globals[bytes].symbol,
-                         StringLayout::capacityBytes);
+  lirAddGlobalRelocation(module, object, TextObject::data, module.globals[bytes].symbol,
+                         TextObject::capacityBytes);
 
   Id<LirSymbol> symbol = module.globals[object].symbol;
   state.stringLiterals.add(string, symbol);

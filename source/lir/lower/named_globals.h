@@ -19,8 +19,8 @@ Id<LirSymbol> locationTableGlobal(CodegenState& state);
 Id<LirSymbol> nameTableGlobal(CodegenState& state);
 /// The table of the names of the source files.
 Id<LirSymbol> fileNameTable(CodegenState& state);
-/// The address of this thread's `RuntimeBlock`.
-Id<LirNode> runtimeBlockAddress(CodegenState& state);
+/// The address of this thread's `ThreadBlock`.
+Id<LirNode> threadBlockAddress(CodegenState& state);
 
 /// The address of the text with a zero byte behind it.
 Id<LirNode> cStringGlobal(CodegenState& state, std::string_view text);

@@ -41,22 +41,22 @@ Id<LirSymbol> newShownName(CodegenState& state, Text owner, std::string_view tex
   return newTextData(state, Text(joinTexts(owner, nameSuffix)), text);
 }
 
-/// A new `RecordDescriptor`; functions may be none.
+/// A new `RecordDescription`; functions may be none.
 Id<LirSymbol> newRecordDescriptor(CodegenState& state, Text name, Text text,
                                   Id<LirFunction> destroy, Id<LirFunction> finalizer,
                                   int64_t allocationSize) {
   LowIrModule& module = state.module;
-  Bytes bytes = Bytes(size_t(RecordDescriptorLayout::size));
-  writeRecord(bytes, size_t(RecordDescriptorLayout::objectSize), allocationSize);
+  Bytes bytes = Bytes(size_t(RecordDescription::ownSize));
+  writeRecord(bytes, size_t(RecordDescription::size), allocationSize);
   Id<LirGlobal> descriptor = newNamedData(state, name, std::move(bytes));
-  lirAddGlobalRelocation(module, descriptor, RecordDescriptorLayout::name,
+  lirAddGlobalRelocation(module, descriptor, RecordDescription::name,
                          newShownName(state, name, text));
   auto setFunction = [&](int64_t offset, Id<LirFunction> function) {
     if (!function) return;
     lirAddGlobalRelocation(module, descriptor, offset, module.functions[function].symbol);
   };
-  setFunction(RecordDescriptorLayout::destroy, destroy);
-  setFunction(RecordDescriptorLayout::finalizer, finalizer);
+  setFunction(RecordDescription::endFunction, destroy);
+  setFunction(RecordDescription::finaliser, finalizer);
   return module.globals[descriptor].symbol;
 }
 
@@ -88,7 +88,7 @@ void attachInterfaceList(CodegenState& state, Id<LirSymbol> descriptor, Id<IrRec
         module, list, pair + InterfaceListLayout::table,
         dispatchTable(state, findImplementation(state, implemented[i], row.type)));
   }
-  lirAddGlobalRelocation(module, described, RecordDescriptorLayout::interfaces,
+  lirAddGlobalRelocation(module, described, RecordDescription::interfaces,
                          module.globals[list].symbol);
 }
 
@@ -97,7 +97,7 @@ Id<LirFunction> newDestroyFunction(CodegenState& state, Id<Type> type) {
   Text name(joinTexts(destroyPrefix, typeSymbolText(state.context, type)));
   Id<LirFunction> function = beginHelperFunction(state, name, {Pointer}, None);
   Id<LirNode> object = lirParam(state.module, 0, Pointer);
-  releaseValueAt(state, type, lirAddOffset(state.module, object, ObjectLayout::fields));
+  releaseValueAt(state, type, lirAddOffset(state.module, object, Object::firstField));
   callRuntimeFunction(state, RuntimeFunction::ObjectFree, {object});
   endHelperFunction(state);
   return function;

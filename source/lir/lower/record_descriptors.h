@@ -5,7 +5,7 @@
 
 namespace rung {
 
-/// The `RecordDescriptor` to which the objects of a record point.
+/// The `RecordDescription` to which the objects of a record point.
 Id<LirSymbol> recordDescriptor(CodegenState& state, Id<IrRecord> record);
 /// Null when there is no record.
 Id<LirNode> recordDescriptorAddress(CodegenState& state, Id<IrRecord> record);

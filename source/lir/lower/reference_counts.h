@@ -11,7 +11,7 @@ enum class RefCountChange : uint8_t { Retain, Release };
 void retainValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
 void releaseValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address);
 
-/// (value): the function for the slot of the `TypeDescriptor`.
+/// (value): the function for the slot of the `TypeDescription`.
 Id<LirFunction> getRefCountHelper(CodegenState& state, Id<Type> type, RefCountChange change);
 
 }  // namespace rung

@@ -37,7 +37,7 @@ Id<LirNode> taskArgument(CodegenState& state, Id<IrFunction> function, size_t i,
     return argumentValue(state, place, type);
   }
   if (!isBoxedRecordType(state, type)) return place;
-  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place), ObjectLayout::fields);
+  return lirAddOffset(state.module, lirLoad(state.module, Pointer, place), Object::firstField);
 }
 
 /// The function that a new task runs: it takes the arguments out of a block of memory, calls
@@ -103,8 +103,7 @@ void lowerTaskStart(CodegenState& state, const IrNode& node) {
 
 void lowerTaskPoll(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  Id<LirNode> place =
-      lirAddOffset(module, runtimeBlockAddress(state), RuntimeBlockLayout::pollCountdown);
+  Id<LirNode> place = lirAddOffset(module, threadBlockAddress(state), ThreadBlock::pollCountdown);
   Id<LirNode> left =
       arithmetic(state, LirOpKind::Subtract, lirLoad(module, Int64, place), constInt64(state, 1));
   lirStore(module, Int64, left, place);
@@ -225,7 +224,7 @@ Id<LirNode> lowerTaskOperation(CodegenState& state, const IrNode& node) {
       return callRuntimeFunction(state, Run::ChannelNew, {descriptor, capacity}, node.location);
     }
     case Op::ChannelLength: {
-      Id<LirNode> count = lirAddOffset(state.module, value(0), ChannelLayout::count);
+      Id<LirNode> count = lirAddOffset(state.module, value(0), ChannelObject::count);
       if (!state.context.target.usesThreads) return lirRawLoad(state.module, Int64, count);
       // Other threads change it at any time: a loop may wait for that.
       return lirIntrinsic(state.module, LirIntrinsicKind::AtomicAdd, Int64,

@@ -121,7 +121,7 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   Id<LirNode> cursorPlace = operandValue(state, node, 1);
   Id<LirNode> cursor = lirLoad(module, Int64, cursorPlace);
   Id<LirNode> result = lirNewStackSlot(module, 8, 8);
-  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, StringLayout::data));
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, TextObject::data));
   Id<LirNode> first = lirNewNode(
       module, LirOpKind::ZeroExtend, Int64,
       lirLoad(module, Int8, lirNewNode(module, LirOpKind::Offset, Pointer, data, cursor)));

@@ -61,13 +61,12 @@ int32_t orderTextOffset(CodegenState& state, Id<Type> type) {
 
 void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
   bool forStreams = state.context.target.usesWorkers;
-  Bytes bytes(
-      size_t(forStreams ? TypeDescriptorLayout::sizeWithWorkers : TypeDescriptorLayout::size));
-  writeRecord(bytes, size_t(TypeDescriptorLayout::valueSize), typeSizeOf(state, type));
-  bytes[size_t(TypeDescriptorLayout::keyKind)] = uint8_t(keyKindOf(state, type));
-  bytes[size_t(TypeDescriptorLayout::rowKind)] = uint8_t(rowKindOf(state, type));
-  writeRecord(bytes, size_t(TypeDescriptorLayout::orderText), orderTextOffset(state, type));
-  bytes[size_t(TypeDescriptorLayout::isObject)] = isObjectPointerType(state, type) ? 1 : 0;
+  Bytes bytes(size_t(forStreams ? TypeDescription::sizeWithWorkers : TypeDescription::plainSize));
+  writeRecord(bytes, size_t(TypeDescription::size), typeSizeOf(state, type));
+  bytes[size_t(TypeDescription::keyKind)] = uint8_t(keyKindOf(state, type));
+  bytes[size_t(TypeDescription::rowKind)] = uint8_t(rowKindOf(state, type));
+  writeRecord(bytes, size_t(TypeDescription::orderText), orderTextOffset(state, type));
+  bytes[size_t(TypeDescription::isReference)] = isObjectPointerType(state, type) ? 1 : 0;
   state.module.globals[descriptor].bytes = std::move(bytes);
 
   auto setHelper = [&](int64_t offset, Id<LirFunction> helper) {
@@ -75,22 +74,21 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
   };
   bool isCounted = needsRefCounting(state, type);
   if (isCounted && forStreams) {
-    setHelper(TypeDescriptorLayout::write, getStreamHelper(state, type, StreamDirection::Write));
-    setHelper(TypeDescriptorLayout::read, getStreamHelper(state, type, StreamDirection::Read));
+    setHelper(TypeDescription::write, getStreamHelper(state, type, StreamDirection::Write));
+    setHelper(TypeDescription::read, getStreamHelper(state, type, StreamDirection::Read));
   }
   Id<LirFunction> equals = getElementEqualityHelper(state, type);
   Id<LirFunction> hash = getHashHelper(state, type);
   Id<LirFunction> compare = getElementOrderHelper(state, type);
   Id<LirFunction> text = getElementTextHelper(state, type);
   if (isCounted) {
-    setHelper(TypeDescriptorLayout::retain, getRefCountHelper(state, type, RefCountChange::Retain));
-    setHelper(TypeDescriptorLayout::release,
-              getRefCountHelper(state, type, RefCountChange::Release));
+    setHelper(TypeDescription::retain, getRefCountHelper(state, type, RefCountChange::Retain));
+    setHelper(TypeDescription::release, getRefCountHelper(state, type, RefCountChange::Release));
   }
-  setHelper(TypeDescriptorLayout::equals, equals);
-  setHelper(TypeDescriptorLayout::hash, hash);
-  setHelper(TypeDescriptorLayout::compare, compare);
-  setHelper(TypeDescriptorLayout::text, text);
+  setHelper(TypeDescription::equals, equals);
+  setHelper(TypeDescription::hash, hash);
+  setHelper(TypeDescription::compare, compare);
+  setHelper(TypeDescription::text, text);
 }
 
 }  // namespace

@@ -4,7 +4,7 @@
 
 namespace rung {
 
-/// The address of the `TypeDescriptor` of the type, by which the library handles its values.
+/// The address of the `TypeDescription` of the type, by which the library handles its values.
 Id<LirNode> getTypeDescriptor(CodegenState& state, Id<Type> type);
 
 }  // namespace rung

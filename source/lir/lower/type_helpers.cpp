@@ -125,7 +125,7 @@ void writeEqualityBody(CodegenState& state, Id<Type> type) {
                               nullablePayloadAddress(state, type, b)));
       break;
     }
-    default: lirReturn(module, constInt64(state, 0));
+    default: failCheck("no equality for values of this kind");
   }
   module.currentBlock = different;
   lirReturn(module, constInt64(state, 0));
@@ -170,7 +170,7 @@ void writeAggregateHashBody(CodegenState& state, Id<Type> type, Id<LirNode> addr
           hashValue(state, row.first, nullablePayloadAddress(state, type, address));
       return lirReturn(module, arithmetic(state, LirOpKind::Xor, start, payload));
     }
-    default: return lirReturn(module, start);
+    default: return lirReturn(module, start);  // no key of a map
   }
 }
 
@@ -291,7 +291,7 @@ void writeAggregateText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
       callRuntimeFunction(state, RuntimeFunction::TextReference, {builder, object});
       return;
     }
-    default: return;
+    default: return;  // the checker lets nobody print it
   }
 }
 
@@ -431,7 +431,7 @@ void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id
   LowIrModule& module = state.module;
   if (isBoxedRecordType(state, type)) {
     Id<Type> structType = structTypeOf(state.context, type);
-    Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), ObjectLayout::fields);
+    Id<LirNode> value = lirAddOffset(module, loadPointer(state, address), Object::firstField);
     lirCallFunction(module, getTextHelper(state, structType), {builder, value});
     return;
   }

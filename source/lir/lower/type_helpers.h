@@ -18,7 +18,7 @@ Id<LirNode> equalScalars(CodegenState& state, Id<LirNode> a, Id<LirNode> b);
 Id<LirNode> isLess(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
 Id<LirNode> isGreater(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
 
-// The same as functions, for aggregates and the `TypeDescriptor`
+// The same as functions, for aggregates and the `TypeDescription`
 
 Id<LirFunction> getEqualityHelper(CodegenState& state, Id<Type> type);  // (a, b): 64-bit 0 or 1
 Id<LirFunction> getHashHelper(CodegenState& state, Id<Type> type);      // (value): hash

@@ -86,7 +86,11 @@ int64_t computeAlignment(CodegenState& state, Id<Type> id) {
     }
     case TypeKind::Outcome:
     case TypeKind::Interface: return 8;
-    default: return std::max<int64_t>(typeSizeOf(state, id), 1);
+    default: {
+      int64_t size = std::max<int64_t>(typeSizeOf(state, id), 1);
+      check(size <= 8, "types of several words have an alignment of their own");
+      return size;
+    }
   }
 }
 
@@ -97,7 +101,7 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
     bool hasList =
         std::any_of(layout.begin(), layout.end() - 1, [](int64_t at) { return at >= 0; });
     for (int64_t& at : layout) {
-      if (at >= 0) at += ObjectLayout::fields;
+      if (at >= 0) at += Object::firstField;
     }
     if (!hasList) layout.back() = -1;
     return layout;
@@ -105,7 +109,7 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
   std::span<const Id<Member>> members = membersOf(state, type);
   int64_t end = typeKindOf(state.context, type) == TypeKind::Struct ? structSize(state, type)
                 : members.empty()
-                    ? ObjectLayout::fields
+                    ? Object::firstField
                     : fieldOffsets(state, type).back() +
                           typeSizeOf(state, state.context.members[members.back()].type);
   int64_t next = alignUp(end, 8);
@@ -117,8 +121,8 @@ std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
       continue;
     }
     Id<Type> list = state.context.members[member].type;
-    layout.push_back(next - ObjectLayout::fields);
-    next += ListLayout::size - ObjectLayout::fields +
+    layout.push_back(next - Object::firstField);
+    next += ListObject::size - Object::firstField +
             inlineSlotCapacity(state, list) * typeSizeOf(state, typeElementOf(state.context, list));
   }
   layout.push_back(next);
@@ -196,7 +200,7 @@ LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {
 
 std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type) {
   return memoised(state, state.layout.fieldOffsets, type, [](CodegenState& s, Id<Type> owner) {
-    int64_t next = typeKindOf(s.context, owner) == TypeKind::Reference ? ObjectLayout::fields : 0;
+    int64_t next = typeKindOf(s.context, owner) == TypeKind::Reference ? Object::firstField : 0;
     std::vector<int64_t> offsets;
     for (Id<Member> member : membersOf(s, owner)) {
       Id<Type> field = s.context.members[member].type;
@@ -214,11 +218,11 @@ int64_t fieldOffset(CodegenState& state, Id<Type> type, int64_t i) {
 
 int64_t fieldOffsetOrHeader(CodegenState& state, Id<Type> type, int64_t i) {
   if (i >= 0) return fieldOffset(state, type, i);
-  return typeKindOf(state.context, type) == TypeKind::Reference ? ObjectLayout::fields : 0;
+  return typeKindOf(state.context, type) == TypeKind::Reference ? Object::firstField : 0;
 }
 
 int64_t boxedStructSize(CodegenState& state, Id<Type> type) {
-  return alignUp(ObjectLayout::fields + typeSizeOf(state, type), 8);
+  return alignUp(Object::firstField + typeSizeOf(state, type), 8);
 }
 
 std::span<const int64_t> extendedFieldLayout(CodegenState& state, Id<Type> type) {

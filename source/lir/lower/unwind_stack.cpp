@@ -56,20 +56,20 @@ void markWaitingCalls(CodegenState& state) {
                                [](const LirExternal& external) { return external.maySuspend; });
   if (state.moduleIndex < 0 && !anyCall && !anyImport) return;
 
-  module.unwindBlock = getNamedGlobal(state, Text(runtimeBlockName), RuntimeBlockLayout::size);
+  module.unwindBlock = getNamedGlobal(state, Text(threadBlockName), ThreadBlock::size);
   auto word = [&](int64_t offset) {
     return lirAddOffset(module, lirGlobalAddress(module, module.unwindBlock), offset);
   };
-  auto top = [&] { return lirLoad(module, Pointer, word(RuntimeBlockLayout::saveAreaTop)); };
+  auto top = [&] { return lirLoad(module, Pointer, word(ThreadBlock::saveTop)); };
   auto setTop = [&](Id<LirNode> address) {
-    lirStore(module, Pointer, address, word(RuntimeBlockLayout::saveAreaTop));
+    lirStore(module, Pointer, address, word(ThreadBlock::saveTop));
   };
 
   module.unwindPushFunction = beginHelperFunction(state, Text(unwindPushName), {Int64}, Pointer);
   Id<LirNode> size = lirParam(module, 0, Int64);
   Id<LirNode> oldTop = top();
   Id<LirNode> newTop = lirNewNode(module, LirOpKind::Offset, Pointer, oldTop, size);
-  Id<LirNode> limit = lirLoad(module, Pointer, word(RuntimeBlockLayout::saveAreaLimit));
+  Id<LirNode> limit = lirLoad(module, Pointer, word(ThreadBlock::saveLimit));
   branchOn(module, lirIntCompare(module, LirCompareCode::UnsignedGreater, newTop, limit), [&] {
     callRuntimeFunction(state, RuntimeFunction::FailStack, {});
     lirUnreachable(module);

@@ -66,11 +66,11 @@ Id<LirNode> elementAddress(CodegenState& state, Id<LirNode> first, Id<LirNode> i
 }
 
 Id<LirNode> loadListCount(CodegenState& state, Id<LirNode> list) {
-  return lirRawLoad(state.module, Int64, lirAddOffset(state.module, list, ListLayout::count));
+  return lirRawLoad(state.module, Int64, lirAddOffset(state.module, list, ListObject::count));
 }
 
 Id<LirNode> loadListData(CodegenState& state, Id<LirNode> list) {
-  return lirRawLoad(state.module, Pointer, lirAddOffset(state.module, list, ListLayout::data));
+  return lirRawLoad(state.module, Pointer, lirAddOffset(state.module, list, ListObject::data));
 }
 
 Id<LirNode> fieldAddress(CodegenState& state, Id<Type> type, Id<LirNode> address, size_t i) {

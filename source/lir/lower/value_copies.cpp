@@ -89,7 +89,11 @@ void cloneValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     case TypeKind::Array:
     case TypeKind::Outcome: return copyParts(state, type, address, cloning);
     case TypeKind::Channel: shareChannelAt(state, type, address); [[fallthrough]];
-    default: return retainValueAt(state, type, address);
+    case TypeKind::Reference:
+    case TypeKind::Interface:
+    case TypeKind::Registration:
+    case TypeKind::Pool: return retainValueAt(state, type, address);
+    default: failCheck("no copies of counted values of this kind");
   }
 }
 
@@ -119,7 +123,11 @@ void detachValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     case TypeKind::Array:
     case TypeKind::Outcome: return copyParts(state, type, address, detaching);
     case TypeKind::Channel: return shareChannelAt(state, type, address);
-    default: return;
+    case TypeKind::Reference:
+    case TypeKind::Interface:
+    case TypeKind::Registration:
+    case TypeKind::Pool: return;
+    default: failCheck("no copies of counted values of this kind");
   }
 }
 

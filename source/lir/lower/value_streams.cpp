@@ -28,7 +28,7 @@ template <typename Visit>
 void visitFields(CodegenState& state, Id<Type> type, Id<LirNode> object, Visit visit) {
   if (isBoxedRecordType(state, type)) {
     return visit(structTypeOf(state.context, type),
-                 lirAddOffset(state.module, object, ObjectLayout::fields));
+                 lirAddOffset(state.module, object, Object::firstField));
   }
   std::vector<Id<Type>> members = memberTypesOf(state.context, type);
   for (size_t i = 0; i < members.size(); i++) {
@@ -231,9 +231,15 @@ void moveValueParts(CodegenState& state, Id<Type> type, Id<LirNode> address, Id<
     case TypeKind::List:
     case TypeKind::Map:
     case TypeKind::Channel: return movePart(type, address);
-    // Other values do not travel: the reader finds none.
-    default:
+    // These do not travel: the reader finds none.
+    case TypeKind::Interface:
+    case TypeKind::Handle:
+    case TypeKind::Registration:
+    case TypeKind::Weak:
+    case TypeKind::Pool:
       if (!isWrite) storeZero(state, address, type);
+      return;
+    default: failCheck("no way for values of this kind between threads");
   }
 }
 

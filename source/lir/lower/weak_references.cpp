@@ -15,8 +15,7 @@ using enum LirValueType;
 
 Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
   LowIrModule& module = state.module;
-  Id<LirNode> generation =
-      lirLoad(module, Int32, lirAddOffset(module, object, ObjectLayout::generation));
+  Id<LirNode> generation = lirLoad(module, Int32, lirAddOffset(module, object, Object::generation));
   return lirNewNode(module, LirOpKind::ZeroExtend, Int64, generation);
 }
 

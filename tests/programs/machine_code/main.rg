@@ -169,6 +169,18 @@ Turns:
         return (x >> 3 | x << 13) ^ (x << 1 | x >> 15)
     signed(x=int) -> int:
         return (x >> 7 | x << 57) ^ (x << 8 | x >> 56)
+    # By counts that are not known before. Without a single bit to turn by, "^" and "+" join other values.
+    narrow_by(x=u32, n=int) -> u32:
+        a = x << n | x >> 32 - n
+        b = a << 64 - n | a >> n
+        c = (x << n ^ x >> 32 - n) + (a << n) + (a >> 32 - n)
+        d = b << n | b >> 31 - n
+        e = u32(n & 31)
+        return (a ^ c << e | c >> 32 - e) ^ (d << e | d >> 32 - e) + (b >> 32 - e | c << e)
+    wide_by(x=u64, n=int) -> u64:
+        a = x << n | x >> 64 - n
+        b = a << 32 - n | a >> n
+        return (a >> n | a << 64 - n) ^ (b << 0 - n | b >> n) ^ (a >> 64 - n ^ a << n)
     mixed(n=int) -> u32:
         state = u32(n)
         for i in range(n & 31):
@@ -202,6 +214,26 @@ Sheets:
         self.other = self.change(depth - 1, page)
         return self.change(depth - 1, self.other)
 
+# Rows that a loop needs only behind a choice: a missing one does no harm when the loop ends before.
+Rows:
+    mark(y=int, last=int, rows=[[int]], marks=[[int]]) -> int:
+        count = 0
+        for x in range(1, 4):
+            sum = rows[0][x - 1] + rows[0][x] + rows[0][x + 1]
+            if sum == last:
+                break
+            if sum > 9 or rows[1][x] == 2:
+                count += sum
+            marks[y][x] = count
+        return count
+    neighbours(y=int, rows=[[int]], marks=[[int]]) -> int:
+        sum = 0
+        for x in range(1, 4):
+            count = rows[y - 1][x - 1] + rows[y - 1][x] + rows[y - 1][x + 1] + rows[y][x - 1] + rows[y][x + 1]
+            marks[y][x] = 1 if count == 18 or count > 20 and rows[y][x] == 3 else 0
+            sum += count
+        return sum
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -219,6 +251,12 @@ Main:
         print(Values().mixed_bits([u32(0xf1234567), u32(0x89abcdef), 77]))
         for n in [0, 1, -1, 0x89abcdef, 0x0123456789abcdef, -0x7654321]:
             print(Turns.narrow(u32(n)), Turns.wide(u64(n)), Turns.short(u16(n)), Turns.signed(n), Turns.mixed(n))
+        for n in [0, 1, 31, 32, 45, 64, -3]:
+            print(Turns.narrow_by(0x89abcdef, n), Turns.wide_by(0x0123456789abcdef, n))
+        rows = [[2, 3, 4, 5, 6], [1, 2, 3, 4, 5]]
+        marks = [[0, 0, 0, 0, 0], [0, 0, 0, 0, 0]]
+        print(Rows.mark(0, 0, rows, marks), Rows.mark(1, 12, rows, marks), Rows.mark(2, 9, rows, marks), marks)
+        print(Rows.neighbours(1, rows, marks), marks, Rows.neighbours(1, rows, rows), rows)
         sheets = Sheets()
         sheet = sheets.keep(2, Sheet(), Sheet())
         print(sheet.mark, sheets.other.mark)

@@ -315,9 +315,21 @@ Main:
         table.add_row(3, 3, -1.0)
         table.add_row(4, 0, 2.0)
         print(table.cells)
+        print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
+
+    # Where the characters of a text lie stays the same in all rounds.
+    gaps(text=string) -> int:
+        count = 0
+        for i in range(length(text)):
+            if i % 2 == 0:
+                if text[i] == char("é"):
+                    count += 1
+            elif text[i] == char(" "):
+                count += 100
+        return count
 
     # Quotients and remainders of the same numbers, in either order.
     parts(value=int, divisor=int) -> int:
