@@ -65,7 +65,9 @@ extend Runtime:
     set_in_message(writer=int, word=int, value=int):
         Memory.store_64(Memory.load_i64(writer) + word, value)
 
+    # What this thread has printed before stands before what the receiver prints.
     send_message(writer=int, thread=int, hook=int):
+        self.flush_output()
         Workers.send(thread, hook, Memory.load_i64(writer), Memory.load_i64(writer + TextBuilder.length))
         self.close_builder(writer)
 
