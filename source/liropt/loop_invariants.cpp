@@ -299,13 +299,8 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
   for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].blocks.size(), i);
   std::sort(order.begin(), order.end());
 
-  HoistState state{optimizer, tree, findDoomedBlocks(optimizer), optimizer.lastMark + 1};
-  for (int block = 0; block < state.blockCount(); block++) {
-    for (Id<LirNode> node : nodesOf(optimizer, state.blockAt(block))) {
-      optimizer.mark[node] = state.firstMark + block;
-    }
-  }
-  optimizer.lastMark += state.blockCount() + int(loops.size());
+  HoistState state{optimizer, tree, findDoomedBlocks(optimizer), markPlaces(optimizer)};
+  optimizer.lastMark += int(loops.size());  // for the preheaders
   bool changed = false;
   for (auto [size, index] : order) {
     int preheader = findPreheader(state, loops[index]);
