@@ -606,8 +606,8 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
   return lists;
 }
 
-/// Goes on writing on the way from the block into the loop. Gives a new block from which control is
-/// to come there.
+/// Goes on writing between the block and the loop that it enters. Returns a new block, from which
+/// control has to go on into the loop.
 Id<LirBlock> beginBefore(Writer& writer, const NaturalLoop& loop, Id<LirBlock> from) {
   LirOptimizer& optimizer = writer.optimizer;
   Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
