@@ -219,23 +219,17 @@ extend Runtime:
 
     queue_passes(message=int):
         thread = Machine.thread_block()
-        last = Memory.load_i64(thread + ThreadBlock.last_passes)
-        Memory.store_64(last if last != 0 else thread + ThreadBlock.first_passes, message)
-        Memory.store_64(thread + ThreadBlock.last_passes, message)
+        self.add_to_queue(thread + ThreadBlock.first_passes, message, Message.next)
         self.wake_waiting(Memory.load_i64(thread + ThreadBlock.thread_fiber))
 
     # What a worker does as long as the page lives. Passes need the deepest stack that there is.
     rt_web_worker_run():
         thread = Machine.thread_block()
         while true:
-            message = Memory.load_i64(thread + ThreadBlock.first_passes)
+            message = self.take_from_queue(thread + ThreadBlock.first_passes, Message.next)
             if message == 0:
                 self.rt_fiber_suspend()
             else:
-                next = Memory.load_i64(message)
-                Memory.store_64(thread + ThreadBlock.first_passes, next)
-                if next == 0:
-                    Memory.store_64(thread + ThreadBlock.last_passes, 0)
                 self.run_passes(message)
 
     run_passes(message=int):
