@@ -181,9 +181,11 @@ extend Runtime:
     # that nobody counts, and a call of a parallel object comes with its home.
     has_other_work() -> bool:
         thread = Machine.thread_block()
-        others = Memory.load_i64(thread + ThreadBlock.task_count) + max(Memory.load_i64(thread + ThreadBlock.home_count) - 1, 0)
         if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.current_guest() == 0:
             return true
+        others = Memory.load_i64(thread + ThreadBlock.task_count) + Memory.load_i64(thread + ThreadBlock.home_count)
+        if Memory.load_i64(self.current_fiber() + Fiber.function) == Job.serve_home:
+            others -= 1
         return others > (0 if thread == self.main_block() else 1)
 
     rt_task_call_done(record=int):
