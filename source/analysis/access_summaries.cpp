@@ -262,7 +262,7 @@ std::string describeOrder(const CompilationContext& context, Id<Declaration> hel
 /// The interface of which a value may be any record; none when it has another type.
 Id<Declaration> interfaceOf(const CompilationContext& context, Id<SyntaxNode> value) {
   Id<Type> type = nodeType(context, value);
-  if (type && typeKindOf(context, type) == TypeKind::Nullable) type = typeElementOf(context, type);
+  if (type) type = withoutNull(context, type);
   if (!type || typeKindOf(context, type) != TypeKind::Interface) return {};
   return context.types[type].declaration;
 }
@@ -336,10 +336,9 @@ BlockUse findBlockUse(StoreState& state, Id<Declaration> record) {
 /// name is that of a field, or of a local that a block uses. Empty for other types.
 std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id, Text name,
                                   Id<Type> type) {
-  std::vector<Id<Declaration>> interfaces = allInterfaces(context, id);
   Id<Type> own = findInside(context, type, [&](Id<Type> part) {
     return typeKindOf(context, part) == TypeKind::Interface &&
-           std::ranges::find(interfaces, context.types[part].declaration) != interfaces.end();
+           declarationInherits(context, id, context.types[part].declaration);
   });
   if (!own) return {};
   const Declaration& record = context.declarations[id];
@@ -350,6 +349,22 @@ std::string adviceForOwnInterface(const CompilationContext& context, Id<Declarat
   return joinTexts("when no ", record.name, " holds another, write 'interface ", part, '(',
                    interface, "):' with 'pass' below it, write ", part, " for ", interface,
                    " in the type of '", name, "', and name it in the records that go in");
+}
+
+/// The same for the block that gets a value, or else for the first such field.
+std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id,
+                                  const BlockUse& block) {
+  std::string advice;
+  if (block.body) {
+    const Local& local = context.locals[context.nodeInfo[block.node].local];
+    advice = adviceForOwnInterface(context, id, local.name, local.type);
+  }
+  for (Id<Member> member : context.declarations[id].members) {
+    if (!advice.empty()) break;
+    const Member& field = context.members[member];
+    advice = adviceForOwnInterface(context, id, field.name, field.type);
+  }
+  return advice;
 }
 
 /// What to write when the value may not go to the record.
@@ -372,15 +387,7 @@ std::string adviceForStore(StoreState& state, const StoreCheck& check, Id<Declar
                              : holdsAny(isUser)) {
     advice = joinTexts("let ", record.name, " emit an event");
   } else if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
-    if (block.body) {
-      const Local& local = context.locals[context.nodeInfo[block.node].local];
-      advice = adviceForOwnInterface(context, id, local.name, local.type);
-    }
-    for (Id<Member> member : record.members) {
-      if (!advice.empty()) break;
-      const Member& field = context.members[member];
-      advice = adviceForOwnInterface(context, id, field.name, field.type);
-    }
+    advice = adviceForOwnInterface(context, id, block);
   }
   if (advice.empty()) {
     bool isElsewhere = holdsAny([&](auto held) { return moduleOf(held) != record.module; });
