@@ -7,7 +7,6 @@
 #include "check/scopes.h"
 #include "frontend/word_advice.h"
 #include "model/language_words.h"
-#include "support/paths.h"
 #include "support/product.h"
 #include "support/spelling.h"
 

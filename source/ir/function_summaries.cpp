@@ -435,9 +435,8 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
       }
       return 0;
     case IrNodeKind::ElementAddress:
-      if (analysisTypeKind(state, node.type) == TypeKind::Map &&
-          hasOwnComparison(state.context, state.context.types[node.type].first)) {
-        callees.push_back(groupCallee(state, typeHelperGroup));  // compares keys
+      if (hasOwnKeyComparison(state.context, node.type)) {
+        callees.push_back(groupCallee(state, typeHelperGroup));
       }
       return 0;
     case IrNodeKind::Builtin: return operationEffect(state, id, locations, callees, view);
