@@ -290,21 +290,24 @@ std::vector<std::string> findStoreFaults(StoreState& state, const StoreCheck& ch
                                          Id<Declaration> record) {
   if (check.summary.isOpaque) return findInterfaceFaults(state, check, record);
   const CompilationContext& context = state.context;
-  Text name = context.declarations[record].name;
-  std::vector<std::string> faults;
-  for (Id<Declaration> held : check.summary.held) {
-    if (isDeclaredBefore(context, held, record)) continue;
-    faults.push_back(held == record
-                         ? joinTexts("it may be ", name, " itself")
-                         : joinTexts("it may be ", describeOrder(context, held, record)));
-  }
-  for (Id<Declaration> source : check.summary.fieldSources) {
-    if (source == record || isDeclaredBefore(context, source, record)) continue;
-    faults.push_back(
-        joinTexts("it comes from a field of ", describeOrder(context, source, record)));
-  }
+  auto isLate = [&](Id<Declaration> id) { return !isDeclaredBefore(context, id, record); };
+  auto isLateSource = [&](Id<Declaration> id) { return id != record && isLate(id); };
+  const std::vector<Id<Declaration>>& held = check.summary.held;
+  const std::vector<Id<Declaration>>& sources = check.summary.fieldSources;
+  if (std::ranges::none_of(held, isLate) && std::ranges::none_of(sources, isLateSource)) return {};
   // Where it comes from does not matter when any value of its interface suits.
-  if (!faults.empty() && findInterfaceFaults(state, check, record).empty()) return {};
+  if (findInterfaceFaults(state, check, record).empty()) return {};
+  std::vector<std::string> faults;
+  for (Id<Declaration> id : held) {
+    if (!isLate(id)) continue;
+    faults.push_back(
+        joinTexts("it may be ", id == record ? joinTexts(context.declarations[id].name, " itself")
+                                             : describeOrder(context, id, record)));
+  }
+  for (Id<Declaration> id : sources) {
+    if (!isLateSource(id)) continue;
+    faults.push_back(joinTexts("it comes from a field of ", describeOrder(context, id, record)));
+  }
   return faults;
 }
 
