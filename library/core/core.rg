@@ -214,7 +214,7 @@ ThreadBlock:
 
     current_fiber = 1024
     thread_fiber = 1032
-    ready_first = 1040
+    ready_first = 1040  # of a queue
     ready_last = 1048
     sleepers = 1056
     sleeper_count = 1064
@@ -268,8 +268,7 @@ ThreadBlock:
     thread_count = 1296
     hopeless_count = 1304
     jobs_lock = 1312
-    first_job = 1320
-    last_job = 1328
+    first_job = 1320  # of a queue
     channel_lock = 1344
     output_lock = 1352
     shared_output = 1360  # a text builder
@@ -332,8 +331,7 @@ ThreadBlock:
     # For the workers of a page.
     homes = 2528
     begun_loops = 2536
-    first_passes = 2544
-    last_passes = 2552
+    first_passes = 2544  # of a queue
     waiting_loop = 2560
     work_times = 2568
     receiver = 2576  # of the message that is being written

@@ -77,15 +77,8 @@ extend Runtime:
         return fiber
 
     make_ready(fiber=int):
-        thread = Machine.thread_block()
         Memory.store_64(fiber + Fiber.state, FiberState.ready)
-        Memory.store_64(fiber + Fiber.next, 0)
-        last = Memory.load_i64(thread + ThreadBlock.ready_last)
-        if last == 0:
-            Memory.store_64(thread + ThreadBlock.ready_first, fiber)
-        else:
-            Memory.store_64(last + Fiber.next, fiber)
-        Memory.store_64(thread + ThreadBlock.ready_last, fiber)
+        self.add_to_queue(Machine.thread_block() + ThreadBlock.ready_first, fiber, Fiber.next)
 
     # The fiber may have been woken for another reason meanwhile.
     wake_waiting(fiber=int):
@@ -101,10 +94,7 @@ extend Runtime:
             before = fiber
             fiber = Memory.load_i64(fiber + Fiber.next)
         if fiber != 0:
-            next = Memory.load_i64(fiber + Fiber.next)
-            Memory.store_64(before + Fiber.next if before != 0 else thread + ThreadBlock.ready_first, next)
-            if next == 0:
-                Memory.store_64(thread + ThreadBlock.ready_last, before)
+            self.remove_from_queue(thread + ThreadBlock.ready_first, before, fiber, Fiber.next)
         return fiber
 
     # Microseconds until the first sleeper wakes; -1 when nobody sleeps.

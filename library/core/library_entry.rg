@@ -174,7 +174,7 @@ else:
                 LibraryHost.rest(visit + Visit.signal, turn, u32(milliseconds & 0xffffffff), 0)
             else:
                 LibraryHost.unlock(turn)
-                Kernel.call_4(KernelCall.futex, visit + Visit.is_awake, 128, 0, time)
+                Kernel.call_4(KernelCall.futex, visit + Visit.is_awake, Futex.sleep, 0, time)
                 LibraryHost.lock(turn)
             Memory.store_64(block + ThreadBlock.stack_limit, 0)
             self.step_in(block, visit)
@@ -258,7 +258,7 @@ else:
             when comptime.is_windows:
                 LibraryHost.wake(visit + Visit.signal)
             else:
-                Kernel.call_3(KernelCall.futex, visit + Visit.is_awake, 129, 1)
+                Kernel.call_3(KernelCall.futex, visit + Visit.is_awake, Futex.wake, 1)
 
         # While callbacks may come, who waits is in outside code. False when nobody else could come.
         waits_outside(microseconds=int) -> bool:

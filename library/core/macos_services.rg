@@ -260,15 +260,14 @@ extend RuntimeServices:
         return Files.seek(0, -size, 1) >= 0
 
     # Whoever started this program may ignore the end of others. Then the system keeps no exit codes, here
-    # neither; a library leaves that to its host.
+    # neither.
     ask_for_exit_codes():
-        if Memory.load_i64(Runtime.main_block() + ThreadBlock.library_depth) == 0:
-            action = Runtime.rt_memory_alloc(16)
-            Files.signal_action(20, 0, action)
-            if Memory.load_i64(action) == 1:
-                Memory.store_64(action, 0)
-                Files.signal_action(20, action, 0)
-            Runtime.rt_memory_free(action)
+        action = Runtime.rt_memory_alloc(16)
+        Files.signal_action(20, 0, action)
+        if Memory.load_i64(action) == 1:
+            Memory.store_64(action, 0)
+            Files.signal_action(20, action, 0)
+        Runtime.rt_memory_free(action)
 
     process_run(words=string) -> int:
         self.leave_input()

@@ -15,20 +15,18 @@ Job:
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
+    library_call = 3
 
 extend Runtime:
     # A job for one thread or, with the same function and argument, for several.
     add_job(function=int, argument=int, threads=int):
         first = self.main_block()
         job = self.rt_memory_alloc(Job.size)
-        Memory.store_64(job, 0)
         Memory.store_64(job + Job.function, function)
         Memory.store_64(job + Job.argument, argument)
         Memory.store_64(job + Job.threads, threads)
         self.lock(first + ThreadBlock.jobs_lock)
-        last = Memory.load_i64(first + ThreadBlock.last_job)
-        Memory.store_64(last if last != 0 else first + ThreadBlock.first_job, job)
-        Memory.store_64(first + ThreadBlock.last_job, job)
+        self.add_to_queue(first + ThreadBlock.first_job, job, Job.next)
         self.unlock(first + ThreadBlock.jobs_lock)
         for _ in range(threads):
             self.call_worker()
@@ -105,17 +103,14 @@ extend Runtime:
         Memory.store_64(first + ThreadBlock.job_is_late, 0)
         Memory.store_64(job + Job.threads, threads)
         if threads == 0:
-            self.remove_job(first, 0, job)
+            self.end_job(first, 0, job)
         self.unlock(first + ThreadBlock.jobs_lock)
         self.make_ready(self.new_fiber(function, argument))
         return true
 
     # `before` stands before the job in the queue, or is 0.
-    remove_job(first=int, before=int, job=int):
-        next = Memory.load_i64(job)
-        Memory.store_64(before if before != 0 else first + ThreadBlock.first_job, next)
-        if next == 0:
-            Memory.store_64(first + ThreadBlock.last_job, before)
+    end_job(first=int, before=int, job=int):
+        self.remove_from_queue(first + ThreadBlock.first_job, before, job, Job.next)
         self.rt_memory_free(job)
 
     # For how many threads the job was still there.
@@ -130,7 +125,7 @@ extend Runtime:
             job = Memory.load_i64(job)
         if job != 0:
             threads = Memory.load_i64(job + Job.threads)
-            self.remove_job(first, before, job)
+            self.end_job(first, before, job)
         self.unlock(first + ThreadBlock.jobs_lock)
         return threads
 
@@ -139,6 +134,8 @@ extend Runtime:
             self.share_loop(argument)
         elif function == Job.serve_home:
             self.serve_home(argument)
+        elif function == Job.library_call:
+            Machine.call_function_1(Memory.load_i64(argument + ParallelCall.trampoline), argument)
         else:
             Machine.call_function_1(function, argument)
 
@@ -153,13 +150,13 @@ ParallelCall:
 
     # Bits of the mode: the call goes to the home of its object.
     goes_home = 3
+    is_of_library = 8
 
 # Where a parallel object lives: a thread, and the calls that wait for their turn.
 Home:
     thread = 0
     busy = 8
-    first = 16
-    last = 24
+    first = 16  # of a queue
     releases = 32  # that are on their way
     size = 40
 
@@ -175,7 +172,8 @@ extend Runtime:
         if mode & ParallelCall.goes_home != 0 and home != 0:
             self.post(Memory.load_i64(home), record, Message.call_home)
         elif self.has_other_work() or Memory.load_i64(self.current_fiber() + Fiber.owner) != 0:
-            self.add_job(trampoline, record, 1)  # and goes on when the task has to end
+            # It goes on when the task has to end.
+            self.add_job(Job.library_call if mode & ParallelCall.is_of_library != 0 else trampoline, record, 1)
         else:
             Machine.call_function_1(trampoline, record)
         guest = self.current_guest()
@@ -184,13 +182,23 @@ extend Runtime:
         while Memory.load_i64(record) == 0:
             self.rt_fiber_suspend()
 
+    # Is this a call of the library whose task has ended? Then nobody gets the result.
+    is_call_given_up() -> bool:
+        fiber = self.current_fiber()
+        if Memory.load_i64(fiber + Fiber.function) != Job.library_call:
+            return false
+        caller = Memory.load_i64(Memory.load_i64(fiber + Fiber.argument) + ParallelCall.fiber)
+        return Memory.load_i64(caller + Fiber.exiting) != 0
+
     # Could this thread have something to do while the running task waits? The program itself is a task
     # that nobody counts, and a call of a parallel object comes with its home.
     has_other_work() -> bool:
         thread = Machine.thread_block()
-        others = Memory.load_i64(thread + ThreadBlock.task_count) + max(Memory.load_i64(thread + ThreadBlock.home_count) - 1, 0)
         if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.current_guest() == 0:
             return true
+        others = Memory.load_i64(thread + ThreadBlock.task_count) + Memory.load_i64(thread + ThreadBlock.home_count)
+        if Memory.load_i64(self.current_fiber() + Fiber.function) == Job.serve_home:
+            others -= 1
         return others > (0 if thread == self.main_block() else 1)
 
     rt_task_call_done(record=int):
@@ -249,10 +257,7 @@ extend Runtime:
 
     queue_home_call(record=int):
         home = Memory.load_i64(record + ParallelCall.home)
-        Memory.store_64(record + Message.next, 0)
-        last = Memory.load_i64(home + Home.last)
-        Memory.store_64(last + Message.next if last != 0 else home + Home.first, record)
-        Memory.store_64(home + Home.last, record)
+        self.add_to_queue(home + Home.first, record, Message.next)
         if Memory.load_i64(home + Home.busy) == 0:
             Memory.store_64(home + Home.busy, 1)
             self.make_ready(self.new_fiber(Job.serve_home, home))
@@ -260,7 +265,7 @@ extend Runtime:
     # Runs the calls of one object, one after the other, also when one of them waits.
     serve_home(home=int):
         alive = true
-        record = self.next_home_call(home)
+        record = self.take_from_queue(home + Home.first, Message.next)
         while record != 0:
             trampoline = Memory.load_i64(record + ParallelCall.trampoline)
             if trampoline != 0:
@@ -274,21 +279,12 @@ extend Runtime:
                     Atomic.add(Machine.thread_block() + ThreadBlock.last_releases, -1)
                     self.count_ending()
                 self.rt_memory_free(record)
-            record = self.next_home_call(home)
+            record = self.take_from_queue(home + Home.first, Message.next)
         if alive:
             Memory.store_64(home + Home.busy, 0)
         else:
             Atomic.add(Memory.load_i64(home) + ThreadBlock.home_count, -1)
             self.rt_memory_free(home)
-
-    next_home_call(home=int) -> int:
-        record = Memory.load_i64(home + Home.first)
-        if record != 0:
-            next = Memory.load_i64(record + Message.next)
-            Memory.store_64(home + Home.first, next)
-            if next == 0:
-                Memory.store_64(home + Home.last, 0)
-        return record
 
 # Parallel objects that have lost their last reference and are about to end. The upper half of the
 # word counts them; the lower half is 1 while the program waits for them before it ends itself.

@@ -61,13 +61,18 @@ extend Runtime:
     needs_copy(frame=int, transfer=int) -> bool:
         return self.transfer_loop(transfer, frame, 0, Transfer.needs_memory, 0, 0) != 0
 
-    # To copy a larger memory takes 4 nanoseconds for a byte or less: a loop that took less stays here.
-    is_worth_sending(worker=int, frame=int, count=int, transfer=int) -> bool:
+    # Whether the passes take longer than a copy of the memory, as far as the latest ones tell. A small one takes
+    # no time to speak of, a larger one 8 nanoseconds for a byte or less.
+    outlast_copy(worker=int, count=int) -> bool:
         end = Page.grow_memory(0)
-        if end <= SharedLoop.small_memory or not self.needs_copy(frame, transfer):
+        return end <= SharedLoop.small_memory or Memory.load_i64(self.time_of(worker)) * count > end * 8
+
+    # A loop that took less than the copy stays here.
+    is_worth_sending(worker=int, frame=int, count=int, transfer=int) -> bool:
+        if not self.needs_copy(frame, transfer):
             return true
-        time = Memory.load_i64(self.time_of(worker))
-        return end <= SharedLoop.largest_memory and (time == 0 or time * count > end * 4)
+        is_new = Memory.load_i64(self.time_of(worker)) == 0
+        return Page.grow_memory(0) <= SharedLoop.largest_memory and (is_new or self.outlast_copy(worker, count))
 
     # Between passes that nobody else can do. The other tasks of the program stand still here, too.
     let_page_go_on():
@@ -102,11 +107,13 @@ extend Runtime:
 
     # All free workers come, but for a loop that seems short only one: its first answer tells whether the
     # others are needed. Nobody could free a worker meanwhile, so without a free one another one begins.
-    # Of those that get a copy of the memory only one comes at a time, and the page may have its turn before the
-    # next one. The result tells whether there may be one.
+    # Of those that get a copy of the memory only one comes at a time, as long as that is worth it, and the page
+    # may have its turn before the next one. The result tells whether there may be one.
     call_helpers(loop=int) -> bool:
         known = Memory.load_i64(loop + SharedLoop.helpers)
         in_copy = Memory.load_i64(loop + SharedLoop.in_copy) == 1
+        if in_copy and known != 0 and not self.outlast_copy(Memory.load_i64(loop), self.passes_left(loop)):
+            return false
         is_short = self.seems_short(loop)
         added = [int]
         number = Workers.free_worker(0)
@@ -212,23 +219,17 @@ extend Runtime:
 
     queue_passes(message=int):
         thread = Machine.thread_block()
-        last = Memory.load_i64(thread + ThreadBlock.last_passes)
-        Memory.store_64(last if last != 0 else thread + ThreadBlock.first_passes, message)
-        Memory.store_64(thread + ThreadBlock.last_passes, message)
+        self.add_to_queue(thread + ThreadBlock.first_passes, message, Message.next)
         self.wake_waiting(Memory.load_i64(thread + ThreadBlock.thread_fiber))
 
     # What a worker does as long as the page lives. Passes need the deepest stack that there is.
     rt_web_worker_run():
         thread = Machine.thread_block()
         while true:
-            message = Memory.load_i64(thread + ThreadBlock.first_passes)
+            message = self.take_from_queue(thread + ThreadBlock.first_passes, Message.next)
             if message == 0:
                 self.rt_fiber_suspend()
             else:
-                next = Memory.load_i64(message)
-                Memory.store_64(thread + ThreadBlock.first_passes, next)
-                if next == 0:
-                    Memory.store_64(thread + ThreadBlock.last_passes, 0)
                 self.run_passes(message)
 
     run_passes(message=int):
@@ -244,7 +245,6 @@ extend Runtime:
     run_copied_passes(message=int):
         loop = Memory.load_i64(message + Message.ticket)
         self.answer_passes(message, Memory.load_i64(loop), Memory.load_i64(loop + SharedLoop.frame), Memory.load_i64(loop + SharedLoop.transfer))
-        self.flush_output()
 
     answer_passes(message=int, worker=int, frame=int, transfer=int):
         sender = Memory.load_i64(message + Message.sender)

@@ -65,7 +65,9 @@ extend Runtime:
     set_in_message(writer=int, word=int, value=int):
         Memory.store_64(Memory.load_i64(writer) + word, value)
 
+    # What this thread has printed before stands before what the receiver prints.
     send_message(writer=int, thread=int, hook=int):
+        self.flush_output()
         Workers.send(thread, hook, Memory.load_i64(writer), Memory.load_i64(writer + TextBuilder.length))
         self.close_builder(writer)
 
@@ -160,16 +162,10 @@ extend Runtime:
     # The calls get the workers in their order.
     wait_for_worker(record=int) -> int:
         thread = Machine.thread_block()
-        Memory.store_64(record + RemoteCall.next, 0)
-        last = Memory.load_i64(thread + ThreadBlock.last_job)
-        Memory.store_64(last + RemoteCall.next if last != 0 else thread + ThreadBlock.first_job, record)
-        Memory.store_64(thread + ThreadBlock.last_job, record)
+        self.add_to_queue(thread + ThreadBlock.first_job, record, RemoteCall.next)
         while Memory.load_i64(thread + ThreadBlock.first_job) != record or Workers.free_worker(0) == 0:
             self.rt_fiber_suspend()
-        next = Memory.load_i64(record + RemoteCall.next)
-        Memory.store_64(thread + ThreadBlock.first_job, next)
-        if next == 0:
-            Memory.store_64(thread + ThreadBlock.last_job, 0)
+        self.take_from_queue(thread + ThreadBlock.first_job, RemoteCall.next)
         return Workers.free_worker(0)
 
     wake_first_call():
@@ -229,8 +225,7 @@ Home:
     next = 0
     number = 8
     busy = 16
-    first = 24
-    last = 32
+    first = 24  # of a queue
     size = 40
 
     lists = 256
@@ -283,16 +278,14 @@ extend Runtime:
             Memory.store_64(home, Memory.load_i64(list))
             Memory.store_64(home + Home.number, number)
             Memory.store_64(list, home)
-        last = Memory.load_i64(home + Home.last)
-        Memory.store_64(last if last != 0 else home + Home.first, message)
-        Memory.store_64(home + Home.last, message)
+        self.add_to_queue(home + Home.first, message, Message.next)
         if Memory.load_i64(home + Home.busy) == 0:
             self.serve_home(home)
 
     # Begins the next call.
     serve_home(home=int):
         Memory.store_64(home + Home.busy, 1)
-        message = self.next_at_home(home)
+        message = self.take_from_queue(home + Home.first, Message.next)
         while message != 0:
             if Memory.load_i64(message + Message.kind) == MessageKind.call:
                 self.begin_call(message)
@@ -304,17 +297,8 @@ extend Runtime:
             if is_last:
                 self.remove_home(home)
                 return
-            message = self.next_at_home(home)
+            message = self.take_from_queue(home + Home.first, Message.next)
         Memory.store_64(home + Home.busy, 0)
-
-    next_at_home(home=int) -> int:
-        message = Memory.load_i64(home + Home.first)
-        if message != 0:
-            next = Memory.load_i64(message)
-            Memory.store_64(home + Home.first, next)
-            if next == 0:
-                Memory.store_64(home + Home.last, 0)
-        return message
 
     remove_home(home=int):
         place = self.homes_like(Memory.load_i64(home + Home.number))

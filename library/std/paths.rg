@@ -21,6 +21,10 @@ when comptime.is_windows:
                 return 1
             return 3 if plain.slice(1, 3) == ":/" else 0
 
+        # The drive of "C:notes.txt", which lies in the current directory there.
+        drive(path=string) -> string:
+            return path.slice(0, 2) if path.slice(1, 2) == ":" and self.root_size(path) == 0 else ""
+
         # What the path has, so that a text does not mix them.
         of(path=string) -> string:
             return "\\" if "\\" in path and not ("/" in path) else "/"
@@ -31,6 +35,9 @@ else:
 
         root_size(path=string) -> int:
             return 1 if path.starts_with("/") else 0
+
+        drive(_path=string) -> string:
+            return ""
 
         of(path=string) -> string:
             return "/"
@@ -64,8 +71,9 @@ Paths:
     normalise(path=string) -> string:
         plain = _Separators.plain(path)
         root = plain.slice(0, _Separators.root_size(path))
+        drive = _Separators.drive(path)
         parts = [string]
-        for part in plain.slice(length(root), length(plain)).split("/"):
+        for part in plain.slice(length(root + drive), length(plain)).split("/"):
             if part == "..":
                 if length(parts) > 0 and parts[length(parts) - 1] != "..":
                     parts.pop()
@@ -73,7 +81,7 @@ Paths:
                     parts.push(part)
             elif part != "." and part != "":
                 parts.push(part)
-        text = root + "/".join(parts)
+        text = root + drive + "/".join(parts)
         # What a computer shares is the same without a separator behind it; a drive is not.
         if text == root and root.starts_with("//") and root.ends_with("/") and not root.ends_with(":/"):
             text = text.slice(0, length(text) - 1)

@@ -399,7 +399,9 @@ void reportSharedCellFindings(FlowState& state) {
 
 void reportFlowEffects(FlowState& state, const FlowState& lasting) {
   for (const TaskLoop& loop : state.program.taskLoops) {
-    if (loop.call) reportFlowFindings(state, lasting, loop);
+    if (!loop.call) continue;
+    reportFlowFindings(state, lasting, loop);
+    if (state.summaries[loop.worker].callsExternal) state.program.externalCalls.add(loop.call);
   }
   reportStartedCallFindings(state);
   reportSharedCellFindings(state);

@@ -335,7 +335,7 @@ struct IrProgram {
   std::vector<ParallelConstruction> parallelConstructions;
   Set<Id<IrNode>> initialStores;  // what fills a value that nobody else has seen yet
   Set<Id<IrNode>> foreignStores;  // what C changed in its copy of an element, on the way back
-  Set<Id<IrNode>> externalCalls;  // parallel calls and constructions that reach foreign code
+  Set<Id<IrNode>> externalCalls;  // parallel calls, objects and loops that reach foreign code
 
   // List fields that live inside their record; an abstract location each (`analysis_state.h`).
   Map<int64_t, bool> inlineListFields;

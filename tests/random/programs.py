@@ -698,19 +698,20 @@ def run(rung, road, path):
     return done.returncode, done.stdout, done.stderr.decode(errors="replace")
 
 
-def main():
+def main(writer):
+    """`writer` makes a program from its seed."""
     rung = sys.argv[1]
     first = int(sys.argv[2]) if len(sys.argv) > 2 else 0
     count = int(sys.argv[3]) if len(sys.argv) > 3 else 10
     roads = sys.argv[4:] or list(OPTIONS)
     if rung == "-":
-        return print(Generator(first).program())
+        return print(writer(first).program())
     faults = 0
     for seed in range(first, first + count):
         folder = tempfile.mkdtemp()
         path = os.path.join(folder, "main.rg")
         with open(path, "w") as file:
-            file.write(Generator(seed).program())
+            file.write(writer(seed).program())
         results = {road: run(rung, road, path) for road in roads}
         expected = results[roads[0]]
         is_refused = expected[0] != 0 and "error: " in expected[2]
@@ -727,4 +728,4 @@ def main():
 
 
 if __name__ == "__main__":
-    sys.exit(main())
+    sys.exit(main(Generator))

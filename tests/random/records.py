@@ -1,14 +1,11 @@
 #!/usr/bin/env python3
-"""records.py RUNG [first seed] [programs]: writes programs whose functions hand records on, give them back and
-change the places that they came from. The ordinary program, the optimised one and the virtual machine must print
-the same. A program that differs stays in the temporary folder."""
+"""records.py, used as `programs.py`: writes programs whose functions hand records on, give them back and change the
+places that they came from."""
 
-import os
 import random
-import shutil
-import subprocess
 import sys
-import tempfile
+
+from programs import main
 
 START = """Sheet:
     public cells = [0; {size}]
@@ -169,37 +166,4 @@ class Writer:
         return "\n".join(self.lines) + "\n"
 
 
-def run(rung, option, path):
-    try:
-        done = subprocess.run([rung, "run", *option, path], capture_output=True, timeout=20)
-        return done.returncode, done.stdout, done.stderr if done.returncode else b""
-    except subprocess.TimeoutExpired:
-        return "no end"
-
-
-def main():
-    rung = os.path.abspath(sys.argv[1]) if sys.argv[1] != "-" else "-"
-    first = int(sys.argv[2]) if len(sys.argv) > 2 else 0
-    count = int(sys.argv[3]) if len(sys.argv) > 3 else 10
-    if rung == "-":
-        return print(Writer(first).program())
-    folder, faults, ends = tempfile.mkdtemp(), 0, {}
-    for seed in range(first, first + count):
-        path = os.path.join(folder, f"records{seed}.rg")
-        with open(path, "w") as file:
-            file.write(Writer(seed).program())
-        expected = run(rung, [], path)
-        ends[expected[0]] = ends.get(expected[0], 0) + 1
-        wrong = [option for option in ("--optimize", "--vm") if run(rung, [option], path) != expected]
-        if wrong:
-            faults += 1
-            print(f"{path} differs with {' and '.join(wrong)}")
-        else:
-            os.remove(path)
-    print(f"{count} programs, ended with {ends}, {faults} differences")
-    if not faults:
-        shutil.rmtree(folder)
-    return 1 if faults else 0
-
-
-sys.exit(main())
+sys.exit(main(Writer))

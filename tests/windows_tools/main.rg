@@ -27,7 +27,7 @@ Main:
     paths():
         for text in ["\\\\server\\share\\a\\..\\..\\b", "//server/share", "\\\\?\\C:\\work\\..\\..\\x", "C:\\a\\b\\", "C:a"]:
             print(Paths.normalise(text), Paths.parent(text), Paths.name(text), Paths.is_absolute(text))
-        for text in ["src\\main.rg", ".\\src/main.rg", "src\\a\\..\\main.rg", "\\\\server/share\\", "C:\\a\\..", "..\\.."]:
+        for text in ["src\\main.rg", ".\\src/main.rg", "src\\a\\..\\main.rg", "\\\\server/share\\", "C:\\a\\..", "..\\..", "C:a\\..\\..\\b"]:
             print(Paths.normalise(text))
         print(Paths.join("C:\\work", "a.txt"), Paths.join("C:/work", "a.txt"))
         here = "\\\\?\\" + Environment.directory().value().or_default("?")

@@ -200,9 +200,19 @@ void freeFrame(const TransferHandler& handler) {
 /// Stands for the handler of a loop that may wait, but must stay on the page.
 constexpr int64_t staysOnPage = 1;
 
+/// Whether the calls may use functions of the page. In a worker these know none of its elements.
+bool usesPage(const CodegenState& state, const TaskLoop& loop) {
+  return state.program.externalCalls.contains(loop.call);
+}
+
 bool canTravel(const CodegenState& state, const TaskLoop& loop) {
   if (loop.source == ParallelSource::None || loop.source == ParallelSource::Pool) return false;
+  auto mayHoldElement = [&](Id<Type> part) {
+    TypeKind kind = typeKindOf(state.context, part);
+    return kind == TypeKind::Handle || kind == TypeKind::Reference;
+  };
   return std::ranges::all_of(loop.captureTypes, [&](Id<Type> type) {
+    if (usesPage(state, loop) && anyInside(state.context, type, mayHoldElement)) return false;
     Id<Type> behind = typeBehindAddress(state, type);
     if (canTravelInStream(state, behind ? behind : type)) return true;
     // Two copies would hide that both variables may have the same object.
@@ -212,6 +222,7 @@ bool canTravel(const CodegenState& state, const TaskLoop& loop) {
 
 /// Whether a worker with a copy of the page's memory can give back what the passes made there.
 bool canReturnFromCopy(const CodegenState& state, const TaskLoop& loop) {
+  if (usesPage(state, loop)) return false;
   auto isPlain = [&](Id<Type> list) {
     Id<Type> element = typeElementOf(state.context, list);
     return canTravelInStream(state, element) &&

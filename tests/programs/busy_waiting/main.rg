@@ -14,14 +14,33 @@ Producer:
             pause
         return true
 
+    watch(line=channel(int, 9)) -> int:
+        rounds = 0
+        while length(line) == 0:
+            rounds += 1
+        return rounds
+
 Counter:
     run():
         while true:
             pass
 
+Watcher:
+    run(line=channel(int, 9)):
+        _ = parallel Producer.watch(line)
+
 Starter:
+    calls = 0
+
     begin():
         start Counter().run()
+
+    watch(line=channel(int, 9)):
+        start Watcher().run(line)
+
+    count() -> int:
+        self.calls += 1
+        return self.calls
 
 Main:
     line = channel(int, 9)
@@ -45,4 +64,9 @@ Main:
             pause
         print("met", length(done))
         starter = parallel Starter()
+        line = channel(int, 9)
+        starter.watch(line)
+        sleep(0.01)
+        print("counted", starter.count())
+        line.send(1)
         starter.begin()

@@ -39,6 +39,9 @@ foreign Host("host", module="const make_text = (count) => 'x'.repeat(count), row
     slow(failing=bool) -> string = "await new Promise((resolve) => setTimeout(resolve, 30)); if (failing) throw new Error('nobody asked'); return 'slow'"
 
 foreign Net("host", thread_safe=true):
+    handle Part
+    part(number=int) -> Part = "({number})"
+    number_of(part=Part) -> int = "part.number"
     twice(number=int) -> int = "await new Promise((resolve) => setTimeout(resolve, 5)); return number * 2"
 
 Point:
@@ -56,6 +59,16 @@ Later(Doubler):
 AtOnce(Doubler):
     double(value=int) -> int:
         return value + value
+
+# Workers know none of the host's objects that the program has.
+Owner:
+    part = Net.Part
+
+    init(number=int):
+        self.part = Net.part(number)
+
+    add(value=int) -> int:
+        return Net.number_of(self.part) + value
 
 # May wait, as functions of its block do: it becomes a task.
 Collector(Host.Each):
@@ -105,6 +118,9 @@ Loader:
 Work:
     run(number=int) -> int:
         return Net.twice(number)
+
+    add(value=int, owners=[&Owner]) -> int:
+        return owners[0].add(value)
 
 Main:
     # Values, records and the place in both loops outlive each wait.
@@ -166,6 +182,9 @@ Main:
         Host.squares(results, grower)
         print(length(results), results[0], results[4], results[5], results[6], results[155], grower.seen)
         print(parallel Work.run(5))
+        owner = Owner(40)
+        owners = [&Owner(50)]
+        print(parallel [owner.add(i) for i in range(3)], parallel [Work.add(i, owners) for i in range(3)])
 
         loader = &Loader()
         loader.load()

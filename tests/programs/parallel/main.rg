@@ -1,12 +1,18 @@
 # Parallel calls, loops and objects. Without threads they run one after the other, with the same
 # results.
 
+from console import Console
+
 Part:
     public low = 0
     public text = ""
     init(low=int, text=string):
         self.low = low
         self.text = text
+
+Reading:
+    public value = 1
+    public labels = ["l"]
 
 Work:
     depth(n=int) -> int:
@@ -24,6 +30,11 @@ Work:
     double_all(values=[int]):
         for i in range(length(values)):
             values[i] *= 2
+    labels(reading=&Reading) -> string:
+        return reading.labels[1]
+    write(n=int) -> int:
+        Console.write(f"<{n}")
+        return n
     halves(n=int) -> [float]:
         return [float(n) / 2.0, float(n) / 4.0]
 
@@ -33,10 +44,6 @@ Cell:
         self.value = value
     grow(by=int):
         self.value += by
-
-Reading:
-    public value = 1
-    public labels = ["l"]
 
 # Its passes find the very object that it refers to.
 Follower:
@@ -85,6 +92,14 @@ Scene:
             result = min(result, body.distance(x))
         return result
 
+Mark:
+    public x = 0.5
+    public found = [string]
+    measure(scene=Scene) -> float:
+        self.x += scene.nearest(self.x)
+        self.found.push(f"at {self.x}")
+        return self.x
+
 Main:
     init(args=[string]):
         print(parallel Work.square(12), parallel Work.describe(Part(3, "p"), 5), parallel Work.halves(5))
@@ -125,6 +140,21 @@ Main:
 
         scene = Scene()
         print(parallel [scene.nearest(x) for x in [0.5, 1.5, 5.0]])
+        marks = [Mark(), Mark(), Mark()]
+        marks[1].x = 3.0
+        for _ in range(2):
+            print(parallel [mark.measure(scene) for mark in marks], marks[1].found)
+        readings = pool(Reading)
+        for i in range(4):
+            readings.get().labels.push(f"label {i}")
+        print(parallel [Work.labels(other) for other in readings])
+
+        # What a call writes stands before what its caller writes next.
+        for n in range(3):
+            Console.write(f"{parallel Work.write(n)}>")
+            once = [n]
+            Console.write(f"{parallel [Work.write(i) for i in once]}>")
+        print("")
 
         # The threads take the same jobs again and again.
         letters = 0

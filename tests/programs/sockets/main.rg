@@ -235,10 +235,14 @@ Main:
                     results.send(server.write(bytes).succeeded())
             pause
             order = ""
-            while length(results) < 3:
-                part = client.read(1000000).value().or_default([u8])
+            rest = 3 * 8388608  # three of them
+            while rest > 0:
+                part = client.read(1000000).value().or_fail("the connection ended")
                 letter = to_text(char(part[length(part) - 1]))
                 order += letter if not order.ends_with(letter) else ""
+                rest -= length(part)
+            while length(results) < 3:
+                sleep(0.001)
             server.close()
             sent = [results.receive(), results.receive(), results.receive()]
             _ = results.receive()  # the system may have room for all of it
