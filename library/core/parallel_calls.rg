@@ -15,6 +15,7 @@ Job:
     # Work of the library itself.
     share_loop = 1
     serve_home = 2
+    library_call = 3
 
 extend Runtime:
     # A job for one thread or, with the same function and argument, for several.
@@ -133,6 +134,8 @@ extend Runtime:
             self.share_loop(argument)
         elif function == Job.serve_home:
             self.serve_home(argument)
+        elif function == Job.library_call:
+            Machine.call_function_1(Memory.load_i64(argument + ParallelCall.trampoline), argument)
         else:
             Machine.call_function_1(function, argument)
 
@@ -147,6 +150,7 @@ ParallelCall:
 
     # Bits of the mode: the call goes to the home of its object.
     goes_home = 3
+    is_of_library = 8
 
 # Where a parallel object lives: a thread, and the calls that wait for their turn.
 Home:
@@ -168,7 +172,8 @@ extend Runtime:
         if mode & ParallelCall.goes_home != 0 and home != 0:
             self.post(Memory.load_i64(home), record, Message.call_home)
         elif self.has_other_work() or Memory.load_i64(self.current_fiber() + Fiber.owner) != 0:
-            self.add_job(trampoline, record, 1)  # and goes on when the task has to end
+            # It goes on when the task has to end.
+            self.add_job(Job.library_call if mode & ParallelCall.is_of_library != 0 else trampoline, record, 1)
         else:
             Machine.call_function_1(trampoline, record)
         guest = self.current_guest()
@@ -176,6 +181,14 @@ extend Runtime:
             self.wait_as_guest(guest, record, -1)
         while Memory.load_i64(record) == 0:
             self.rt_fiber_suspend()
+
+    # Is this a call of the library whose task has ended? Then nobody gets the result.
+    is_call_given_up() -> bool:
+        fiber = self.current_fiber()
+        if Memory.load_i64(fiber + Fiber.function) != Job.library_call:
+            return false
+        caller = Memory.load_i64(Memory.load_i64(fiber + Fiber.argument) + ParallelCall.fiber)
+        return Memory.load_i64(caller + Fiber.exiting) != 0
 
     # Could this thread have something to do while the running task waits? The program itself is a task
     # that nobody counts, and a call of a parallel object comes with its home.

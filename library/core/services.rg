@@ -204,11 +204,14 @@ extend RuntimeServices:
         self.end_input()
         return size
 
-    # Adds the next line with its end, and gives the number of bytes.
+    # Adds the next line with its end, and gives the number of bytes. When nobody wants it any more, the line
+    # stays for the next reader.
     input_line(bytes=[u8]) -> int:
         self.begin_input()
         start = length(bytes)
         size = self.waiting_input()
+        if Runtime.is_call_given_up():
+            size = 0
         while size > 0:
             line = self.line_size(size)
             self.take_input(bytes, line)

@@ -31,6 +31,10 @@ extend Runtime:
                 Machine.call_function_2(worker, frame, i)
             self.rt_memory_free(frame)
 
+    # The thread does nothing else while a call reads.
+    is_call_given_up() -> bool:
+        return false
+
     rt_callback_run(entry=int, frame=int, function=int):
         Machine.call_function_1(function, frame)
 

@@ -17,6 +17,7 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
+#include "model/declaration_queries.h"
 #include "model/type_queries.h"
 #include "support/arithmetic.h"
 
@@ -115,6 +116,8 @@ void lowerTaskPoll(CodegenState& state, const IrNode& node) {
 
 /// Added to the mode of a call that reaches foreign code.
 constexpr int64_t foreignCallMark = 4;
+/// In the mode of a call of the standard library, which does nothing but for its result.
+constexpr int64_t libraryCallMark = 8;
 
 bool reachesForeignCode(const CodegenState& state, const IrNode& node) {
   return state.program.externalCalls.contains(state.program.nodes.idOf(node));
@@ -194,7 +197,10 @@ void lowerTaskCall(CodegenState& state, const IrNode& node) {
     arguments.insert(arguments.end(), {constInt64(state, int64_t(call.mode)), trampoline, record,
                                        functionAddress(state, stream), constInt64(state, end)});
   } else {
-    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? foreignCallMark : 0);
+    bool isLibraryCall =
+        isBuiltinModule(state.context, state.program.functions[call.function].module);
+    int64_t mode = int64_t(call.mode) + (reachesForeignCode(state, node) ? foreignCallMark : 0) +
+                   (isLibraryCall ? libraryCallMark : 0);
     arguments.insert(arguments.end(), {constInt64(state, mode), trampoline, record});
   }
   callRuntimeFunction(state, RuntimeFunction::TaskCall, arguments, node.location);
