@@ -126,7 +126,7 @@ void enterCallFrame(Arm64Generator& generator);
 void leaveCallFrame(Arm64Generator& generator);
 void loadThreadBlockAddress(Arm64Generator& generator, int reg);
 /// Loads a word of the `ThreadBlock`.
-void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word);
+void loadThreadWord(Arm64Generator& generator, int reg, int64_t word);
 
 // --- Values ---
 

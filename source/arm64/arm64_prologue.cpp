@@ -13,7 +13,7 @@ constexpr int32_t pageSize = 4096;
 /// Compares the end of the new frame with the limit of the stack.
 void emitStackLimitCheck(Arm64Generator& generator) {
   Arm64Emitter& emitter = generator.emitter;
-  loadRuntimeWord(generator, x16, ThreadBlock::stackLimit);
+  loadThreadWord(generator, x16, ThreadBlock::stackLimit);
   int end = sp;
   if (generator.frame.size > smallFrame) {
     emitAddImmediate(emitter, x17, sp, -int64_t(generator.frame.size));
@@ -138,7 +138,7 @@ void loadThreadBlockAddress(Arm64Generator& generator, int reg) {
   emitSymbolAddress(generator.emitter, reg, generator.module.threadBlock);
 }
 
-void loadRuntimeWord(Arm64Generator& generator, int reg, int64_t word) {
+void loadThreadWord(Arm64Generator& generator, int reg, int64_t word) {
   if (generator.reservedRegister != noRegister) {
     return emitLoad(generator.emitter, reg, {.base = generator.reservedRegister, .offset = word},
                     8);

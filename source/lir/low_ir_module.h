@@ -63,8 +63,8 @@ enum class LirIntrinsicKind : uint8_t {
   SystemCall,            // number, up to six arguments: integer
   ReadThreadBlock,       // : pointer, the `ThreadBlock` of this thread
   SetThreadBlock,        // pointer
-  EnterThreadBlock,      // nothing, or a new `ThreadBlock`: sets the context register in a
-                         // function that foreign code called
+  EnterThreadBlock,      // nothing, or a new `ThreadBlock`: makes it that of this thread in
+                         // a function that foreign code called
   AtomicAdd,             // address, addend: the value before
   AtomicCompareAndSwap,  // address, expected, new: the value before, swapped or not
   MemoryFence,           // a full fence, then a spin-wait hint
@@ -463,7 +463,7 @@ constexpr bool isComputed(LirOpKind kind) {
     case LirOpGroup::Phi:
     case LirOpGroup::Terminator: return false;
   }
-  return false;
+  failCheck("unknown group of operations");
 }
 constexpr bool isCall(LirOpKind kind) {
   return kind == LirOpKind::Call || kind == LirOpKind::CallIndirect;

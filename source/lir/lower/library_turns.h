@@ -5,8 +5,8 @@
 #include "lir/lower/codegen_state.h"
 
 // A library lets callbacks from other threads in while it waits or is in outside code: it gives up
-// its turn to compute for so long. Until it has the turn again, no code may touch the run-time
-// block.
+// its turn to compute for so long. Until it has the turn again, no code may touch the
+// `ThreadBlock`.
 namespace rung {
 
 /// How the library is entered and left: `Visitor` of the built-in library.
