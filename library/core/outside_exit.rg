@@ -21,14 +21,18 @@ when comptime.extra_pass:
             else:
                 self.pass_on(self.output_builder(), true)
 
+        # Whoever runs as the thread has a moment to let go. Some compute for long, or wait for the input.
         enter_at_exit(thread=int) -> bool:
             if Memory.load_i64(thread + ThreadBlock.stand_in) == 0:
                 return false
             when comptime.is_windows:
-                return self.claim_word(thread + ThreadBlock.turn, 1)
+                return self.try_lock(thread + ThreadBlock.turn)
             else:
-                self.take_turn(thread)
-                return true
+                for _ in range(20):
+                    if self.try_lock(thread + ThreadBlock.turn):
+                        return true
+                    self.sleep_thread(1000)
+                return false
 else:
     extend Runtime:
         rt_outside_exit():

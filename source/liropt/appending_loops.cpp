@@ -18,12 +18,17 @@ constexpr size_t maximumAppends = 16;  // in a loop; outside of such loops, in a
 constexpr size_t maximumObjects = 4;   // that a loop appends to
 constexpr int maximumAdditions = 16;   // between an object and an address in it
 
+struct AppendCall {
+  Id<LirBlock> block{};
+  Id<LirNode> call{};
+};
+
 /// What a loop does with a string variable or list that it appends to and leaves alone otherwise.
 struct AppendingLoop {
   const NaturalLoop* loop = nullptr;
   Id<LirNode> object{};  // the address of the variable, or the list
   bool isText = false;
-  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
+  std::vector<AppendCall> calls;
   // Of a loop that pushes so often in each of its rounds, from `start` up to `limit`.
   int64_t pushesEachRound = 0;
   Id<LirNode> counter{};
@@ -44,12 +49,17 @@ struct AppendState {
   int32_t firstMark = 0;          // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
   Map<Id<LirNode>, std::vector<int>> sharedIn{};
+  std::vector<uint8_t> isKept{};  // loops around which the state of what they append to is kept
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   bool isInLoop(int block, int loop) const {
     int around = innermost[size_t(block)];
     while (around >= 0 && around != loop) around = parent[size_t(around)];
     return around == loop;
+  }
+  bool isInKeptLoop(int loop) const {
+    while (loop >= 0 && !isKept[size_t(loop)]) loop = parent[size_t(loop)];
+    return loop >= 0;
   }
 };
 
@@ -206,7 +216,7 @@ bool noteAppend(const LirOptimizer& optimizer, const NaturalLoop& loop,
   if (same == found.end()) {
     same = found.insert(same, {.loop = &loop, .object = object, .isText = isText});
   }
-  same->calls.emplace_back(block, id);
+  same->calls.push_back({block, id});
   return isText == same->isText && same->calls.size() <= maximumAppends &&
          found.size() <= maximumObjects;
 }
@@ -284,8 +294,7 @@ int repeatedByte(const LirOptimizer& optimizer, Id<LirNode> constant, int size) 
 }
 
 /// Whether the loop, which leaves at its header, only counts and pushes the same in each round.
-bool onlyRepeatsPushes(const AppendState& state, int index,
-                       const std::vector<AppendingLoop>& found) {
+bool onlyRepeatsPushes(const AppendState& state, int index, std::span<const AppendingLoop> found) {
   const LirOptimizer& optimizer = state.optimizer;
   auto isAllowed = [&](Id<LirNode> id) {
     switch (nodeAt(optimizer, id).kind) {
@@ -330,7 +339,7 @@ int findExit(const AppendState& state, int index) {
 
 /// Fills in how often a loop pushes that counts from one number to another, and tests that at its
 /// start or at its end.
-void examineCounter(const AppendState& state, int index, std::vector<AppendingLoop>& found) {
+void examineCounter(const AppendState& state, int index, std::span<AppendingLoop> found) {
   const LirOptimizer& optimizer = state.optimizer;
   const BlockGraph& graph = optimizer.graph;
   const NaturalLoop& loop = state.loops[size_t(index)];
@@ -380,7 +389,7 @@ void examineCounter(const AppendState& state, int index, std::vector<AppendingLo
   if (!onlyRepeatsPushes(state, index, found)) return;
   std::vector<int> fillers;
   for (const AppendingLoop& object : found) {
-    Id<LirNode> call = object.calls[0].second;
+    Id<LirNode> call = object.calls[0].call;
     fillers.push_back(
         repeatedByte(optimizer, argumentOf(optimizer, call, 1), pushedBytes(optimizer, call)));
     if (fillers.back() < 0) return;
@@ -546,7 +555,7 @@ void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
     count = lirSelect(module, fits, count, room, Int64);
   }
   for (size_t i = 0; i < loops.size(); i++) {
-    Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loops[i].calls[0].second));
+    Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loops[i].calls[0].call));
     auto product = [&](Id<LirNode> elements) {
       return lirNewNode(module, LirOpKind::Multiply, Int64, elements, bytes);
     };
@@ -572,8 +581,8 @@ void reserve(Writer& writer, const AppendingLoop& loop) {
 }
 
 /// The lists that loops push to in a known number of rounds, but use otherwise, too.
-std::vector<AppendingLoop> findGrowingLists(
-    const AppendState& state, std::span<const std::pair<Id<LirBlock>, Id<LirNode>>> calls) {
+std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
+                                            std::span<const AppendCall> calls) {
   const LirOptimizer& optimizer = state.optimizer;
   std::vector<AppendingLoop> lists;
   for (auto [block, call] : calls) {
@@ -588,27 +597,33 @@ std::vector<AppendingLoop> findGrowingLists(
       return other.loop == loop && other.object == list;
     });
     if (same == lists.end()) same = lists.insert(same, {.loop = loop, .object = list});
-    same->calls.emplace_back(block, call);
+    same->calls.push_back({block, call});
   }
   for (AppendingLoop& list : lists) {
-    std::vector<AppendingLoop> single{std::move(list)};
-    examineCounter(state, int(single[0].loop - state.loops.data()), single);
-    list = std::move(single[0]);
+    examineCounter(state, int(list.loop - state.loops.data()), {&list, 1});
   }
   std::erase_if(lists, [](const AppendingLoop& list) { return list.pushesEachRound == 0; });
   return lists;
+}
+
+/// Goes on writing between the block and the loop that it enters. Returns a new block, from which
+/// control has to go on into the loop.
+Id<LirBlock> beginBefore(Writer& writer, const NaturalLoop& loop, Id<LirBlock> from) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
+  Id<LirBlock> start = writer.block();
+  Id<LirBlock> end = writer.block();
+  replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
+  replacePhiBlocks(optimizer, header, from, end);
+  writer.begin(start);
+  return end;
 }
 
 /// Lets the buffer of such a list grow before the loop, which control enters from the block. Gives
 /// the block from which it now does.
 Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
   LirOptimizer& optimizer = writer.optimizer;
-  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.loop->header)];
-  Id<LirBlock> start = writer.block();
-  Id<LirBlock> end = writer.block();
-  replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
-  replacePhiBlocks(optimizer, header, from, end);
-  writer.begin(start);
+  Id<LirBlock> end = beginBefore(writer, *loop.loop, from);
   if (canBeNull(optimizer, loop)) {
     Id<LirNode> null = lirIntConst(writer.module, nodeAt(optimizer, loop.object).type, 0);
     writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), end);
@@ -616,7 +631,7 @@ Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBloc
   reserve(writer, loop);
   lirBranch(writer.module, end);
   writer.begin(end);
-  lirBranch(writer.module, header);
+  lirBranch(writer.module, optimizer.graph.blocks[size_t(loop.loop->header)]);
   return end;
 }
 
@@ -626,12 +641,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   LowIrModule& module = writer.module;
   LirOptimizer& optimizer = writer.optimizer;
   const AppendingLoop& first = loops[0];
-  Id<LirBlock> header = optimizer.graph.blocks[size_t(first.loop->header)];
-  Id<LirBlock> start = writer.block();
-  Id<LirBlock> end = writer.block();
-  replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
-  replacePhiBlocks(optimizer, header, from, end);
-  writer.begin(start);
+  Id<LirBlock> end = beginBefore(writer, *first.loop, from);
   std::vector<KeptState> kept;
   for (const AppendingLoop& loop : loops) {
     kept.push_back(
@@ -663,7 +673,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
     removePhiIncoming(optimizer, first.counter, end);
     addPhiIncoming(optimizer, first.counter, end, lirLoad(module, Int64, firstRound));
   }
-  lirBranch(module, header);
+  lirBranch(module, optimizer.graph.blocks[size_t(first.loop->header)]);
   return kept;
 }
 
@@ -793,19 +803,60 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   lirBranch(module, rest);
 }
 
-}  // namespace
-
-bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
-  // Most functions have no such call.
-  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
+/// Most functions have none.
+std::vector<AppendCall> findAppends(const LirOptimizer& optimizer) {
+  std::vector<AppendCall> calls;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+    for (Id<LirNode> node : optimizer.module.blocks[block].nodes) {
       if (nodeAt(optimizer, node).kind != LirOpKind::Call) continue;
       if (pushedBytes(optimizer, node) > 0 || isShortTextAppend(optimizer, node)) {
-        calls.emplace_back(block, node);
+        calls.push_back({block, node});
       }
     }
   }
+  return calls;
+}
+
+/// The loops around which the state is kept, each with all that it appends to. Larger ones come
+/// first: they take the calls of those inside them along.
+std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
+                                                    std::span<const AppendCall> calls) {
+  std::vector<std::pair<size_t, int>> order;
+  for (auto [block, call] : calls) {
+    int loop = state.innermost[size_t(state.optimizer.blockPosition[block])];
+    if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
+  }
+  std::sort(order.rbegin(), order.rend());
+  order.erase(std::unique(order.begin(), order.end()), order.end());
+  std::vector<std::vector<AppendingLoop>> found;
+  state.isKept.resize(state.loops.size());
+  for (auto [size, loop] : order) {
+    if (state.isInKeptLoop(loop) || entryOf(state, loop) < 0) continue;
+    std::vector<AppendingLoop> appending = examineLoop(state, loop);
+    if (appending.empty()) continue;
+    if (!appending[0].isText) examineCounter(state, loop, appending);
+    state.isKept[size_t(loop)] = 1;
+    found.push_back(std::move(appending));
+  }
+  return found;
+}
+
+/// Lets all the lists grow before their loops.
+void reserveAll(Writer& writer, const AppendState& state, std::span<const AppendingLoop> lists) {
+  const BlockGraph& graph = state.optimizer.graph;
+  Map<int, Id<LirBlock>> entries;  // by loop: the block from which control comes into it
+  for (const AppendingLoop& list : lists) {
+    int index = int(list.loop - state.loops.data());
+    Id<LirBlock>& entry = entries[index];
+    if (!entry) entry = graph.blocks[size_t(entryOf(state, index))];
+    entry = reserveBefore(writer, list, entry);
+  }
+}
+
+}  // namespace
+
+bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
+  std::vector<AppendCall> calls = findAppends(optimizer);
   if (calls.empty()) return false;
   buildBlockGraph(optimizer);
   AppendState state{optimizer, optimizer.module, computeDominators(optimizer), {}};
@@ -813,42 +864,15 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   if (state.loops.empty()) return false;
   findEnclosingLoops(state);
   state.doomed = findDoomedBlocks(optimizer);
-  state.firstMark = optimizer.lastMark + 1;
-  optimizer.lastMark += optimizer.graph.size();
-  for (int block = 0; block < optimizer.graph.size(); block++) {
-    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
-      optimizer.mark[node] = state.firstMark + block;
-    }
-  }
+  state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
 
-  // Larger loops first: they take the calls of those inside them along.
-  std::vector<std::pair<size_t, int>> order;
+  std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
+  std::vector<AppendCall> others;
   for (auto [block, call] : calls) {
     int loop = state.innermost[size_t(optimizer.blockPosition[block])];
-    if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
-  }
-  std::sort(order.rbegin(), order.rend());
-  order.erase(std::unique(order.begin(), order.end()), order.end());
-  std::vector<std::vector<AppendingLoop>> found;
-  std::vector<uint8_t> isDone(state.loops.size());
-  auto isInDoneLoop = [&](int loop) {
-    while (loop >= 0 && !isDone[size_t(loop)]) loop = state.parent[size_t(loop)];
-    return loop >= 0;
-  };
-  for (auto [size, loop] : order) {
-    if (isInDoneLoop(loop) || entryOf(state, loop) < 0) continue;
-    std::vector<AppendingLoop> appending = examineLoop(state, loop);
-    if (appending.empty()) continue;
-    if (!appending[0].isText) examineCounter(state, loop, appending);
-    isDone[size_t(loop)] = 1;
-    found.push_back(std::move(appending));
-  }
-  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> others;
-  for (auto [block, call] : calls) {
-    int loop = state.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !isInDoneLoop(loop) && others.size() < maximumAppends) {
-      others.emplace_back(block, call);
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
+      others.push_back({block, call});
     }
   }
   if (found.empty() && others.empty()) return false;
@@ -865,16 +889,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
     int entry = entryOf(state, int(loops[0].loop - state.loops.data()));
     kept.push_back(writeEntry(writer, loops, optimizer.graph.blocks[size_t(entry)]));
   }
-  Map<int, Id<LirBlock>> entries;
-  for (const AppendingLoop& list : growing) {
-    int index = int(list.loop - state.loops.data());
-    Id<LirBlock> from = optimizer.graph.blocks[size_t(entryOf(state, index))];
-    Id<LirBlock> entry = reserveBefore(writer, list, entries.valueOr(index, from));
-    if (Id<LirBlock>* known = entries.find(index))
-      *known = entry;
-    else
-      entries.add(index, entry);
-  }
+  reserveAll(writer, state, growing);
   struct KeptAppend {
     const AppendingLoop* loop = nullptr;
     const KeptState* kept = nullptr;

@@ -49,4 +49,16 @@ std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer) {
   return doomed;
 }
 
+int32_t markPlaces(LirOptimizer& optimizer) {
+  const BlockGraph& graph = optimizer.graph;
+  int32_t firstMark = optimizer.lastMark + 1;
+  optimizer.lastMark += graph.size();
+  for (int block = 0; block < graph.size(); block++) {
+    for (Id<LirNode> node : nodesOf(optimizer, graph.blocks[size_t(block)])) {
+      optimizer.mark[node] = firstMark + block;
+    }
+  }
+  return firstMark;
+}
+
 }  // namespace rung

@@ -18,4 +18,7 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
 /// Marks the blocks from which every path ends at a place that is never left.
 std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer);
 
+/// Makes the mark of each node the position of its block plus the number that this returns.
+int32_t markPlaces(LirOptimizer& optimizer);
+
 }  // namespace rung

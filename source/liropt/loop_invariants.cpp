@@ -41,12 +41,13 @@ struct LoopExit {
 struct CurrentLoop {
   int header = 0;
   int preheader = 0;
-  std::vector<uint8_t> contains;
-  std::vector<int> blocks;
-  std::vector<Id<LirNode>> stores;
+  std::vector<uint8_t> contains{};
+  std::vector<int> blocks{};
+  std::vector<Id<LirNode>> stores{};
   bool writesElsewhere = false;  // by other means than stores
-  std::vector<int> latches;
-  std::vector<LoopExit> exits;
+  std::vector<int> latches{};
+  std::vector<int> innerLatches{};  // of the loops inside
+  std::vector<LoopExit> exits{};
 };
 
 /// The block that leads into the loop and nowhere else; -1 when there is none and none can be made.
@@ -75,16 +76,20 @@ int findPreheader(HoistState& state, const NaturalLoop& loop) {
 void findLoopEnds(const HoistState& state, const NaturalLoop& loop, CurrentLoop& current) {
   for (int block : loop.blocks) {
     for (int successor : state.optimizer.graph.successors[size_t(block)]) {
-      if (successor == loop.header) current.latches.push_back(block);
-      if (current.contains[size_t(successor)]) continue;
-      current.exits.push_back({block, state.doomed[size_t(successor)] != 0});
+      if (!current.contains[size_t(successor)]) {
+        current.exits.push_back({block, state.doomed[size_t(successor)] != 0});
+      } else if (successor == loop.header) {
+        current.latches.push_back(block);
+      } else if (state.tree.dominates(successor, block)) {
+        current.innerLatches.push_back(block);
+      }
     }
   }
 }
 
 CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) {
   const LirOptimizer& optimizer = state.optimizer;
-  CurrentLoop current{loop.header, preheader, {}, loop.blocks, {}, false, {}, {}};
+  CurrentLoop current{.header = loop.header, .preheader = preheader, .blocks = loop.blocks};
   current.contains.resize(size_t(state.blockCount()) + state.preheaders.size());
   for (int block : loop.blocks) current.contains[size_t(block)] = 1;
   for (size_t i = 0; i < state.preheaders.size(); i++) {
@@ -119,8 +124,13 @@ bool checksChangingIndex(const HoistState& state, const CurrentLoop& loop, int b
   if (!choice) return false;
   const LirNode& compare = nodeAt(optimizer, nodeAt(optimizer, choice).a);
   return compare.kind == LirOpKind::IntCompare &&
-         LirCompareCode(compare.code) == LirCompareCode::UnsignedLess &&
+         compareCode(compare) == LirCompareCode::UnsignedLess &&
          nodeAt(optimizer, compare.b).kind == LirOpKind::Load && isInLoop(state, loop, compare.a);
+}
+
+bool dominatesAll(const HoistState& state, int block, const std::vector<int>& others) {
+  return std::all_of(others.begin(), others.end(),
+                     [&](int other) { return state.tree.dominates(block, other); });
 }
 
 /// Whether each round comes through the block, unless an index ends the program before; that
@@ -128,8 +138,7 @@ bool checksChangingIndex(const HoistState& state, const CurrentLoop& loop, int b
 bool isInEachRound(const HoistState& state, const CurrentLoop& loop, int block,
                    bool mayFailBefore) {
   if (block >= state.blockCount() || loop.exits.size() > maximumExits) return false;
-  return std::all_of(loop.latches.begin(), loop.latches.end(),
-                     [&](int latch) { return state.tree.dominates(block, latch); }) &&
+  return dominatesAll(state, block, loop.latches) &&
          std::all_of(loop.exits.begin(), loop.exits.end(), [&](const LoopExit& exit) {
            return state.tree.dominates(block, exit.block) ||
                   (mayFailBefore && exit.endsProgram &&
@@ -209,7 +218,10 @@ bool isGuardedAgainst(const LirOptimizer& optimizer, Id<LirNode> value, int64_t 
 Move moveOfDivision(const HoistState& state, const CurrentLoop& loop, int block,
                     const LirNode& division) {
   const LirOptimizer& optimizer = state.optimizer;
-  if (isInEachRound(state, loop, block, false)) return Move::Yes;
+  // A loop inside that never ends may be all that keeps control from a division by 0.
+  if (isInEachRound(state, loop, block, false) && dominatesAll(state, block, loop.innerLatches)) {
+    return Move::Yes;
+  }
   if (block < state.blockCount() && state.doomed[size_t(block)] != 0) return Move::No;
   bool isNeverZero = isGuardedAgainst(optimizer, division.b, 0);
   Id<LirNode> divisor = isNeverZero ? nodeAt(optimizer, division.b).c : division.b;
@@ -271,8 +283,7 @@ bool hoistFromLoop(HoistState& state, const CurrentLoop& loop) {
   if (moved.empty()) return false;
   insertBeforeTerminator(optimizer, state.blockAt(loop.preheader), moved);
   return std::any_of(moved.begin(), moved.end(), [&optimizer](Id<LirNode> node) {
-    LirOpKind kind = nodeAt(optimizer, node).kind;
-    return kind < LirOpKind::IntConstant || kind > LirOpKind::SymbolAddress;
+    return !isConstant(nodeAt(optimizer, node).kind);
   });
 }
 
@@ -288,13 +299,8 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
   for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].blocks.size(), i);
   std::sort(order.begin(), order.end());
 
-  HoistState state{optimizer, tree, findDoomedBlocks(optimizer), optimizer.lastMark + 1};
-  for (int block = 0; block < state.blockCount(); block++) {
-    for (Id<LirNode> node : nodesOf(optimizer, state.blockAt(block))) {
-      optimizer.mark[node] = state.firstMark + block;
-    }
-  }
-  optimizer.lastMark += state.blockCount() + int(loops.size());
+  HoistState state{optimizer, tree, findDoomedBlocks(optimizer), markPlaces(optimizer)};
+  optimizer.lastMark += int(loops.size());  // for the preheaders
   bool changed = false;
   for (auto [size, index] : order) {
     int preheader = findPreheader(state, loops[index]);

@@ -34,12 +34,8 @@ struct FunctionRounds {
 
 FunctionRounds readFunction(LirOptimizer& optimizer) {
   auto size = optimizer.graph.blocks.size();
-  FunctionRounds rounds{optimizer, optimizer.lastMark + 1, std::vector<uint8_t>(size),
+  FunctionRounds rounds{optimizer, markPlaces(optimizer), std::vector<uint8_t>(size),
                         std::vector(size, -1), std::vector(size, -1)};
-  optimizer.lastMark += int32_t(size);
-  for (int block = 0; block < int(size); block++) {
-    for (Id<LirNode> node : rounds.nodesAt(block)) optimizer.mark[node] = rounds.firstMark + block;
-  }
   auto use = [&](Id<LirNode> value, int user) {
     int block = value ? rounds.positionOf(value) : -1;
     if (block >= 0 && block != user) rounds.isUsedBehind[size_t(block)] = 1;

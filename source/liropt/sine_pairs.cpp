@@ -3,9 +3,8 @@
 namespace rung {
 
 bool pairSines(LirOptimizer& optimizer) {
-  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair] =
-      optimizer.known;
-  if (!sine || !cosine || !sinePair) return false;
+  const KnownFunctions& known = optimizer.known;
+  if (!known.sine || !known.cosine || !known.sinePair) return false;
   LowIrModule& module = optimizer.module;
   Id<LirNode> results;  // the sine, then the cosine
   bool changed = false;
@@ -14,7 +13,7 @@ bool pairSines(LirOptimizer& optimizer) {
     Map<Id<LirNode>, Id<LirNode>> pairs;   // the second call by the first one
     for (Id<LirNode> id : nodesOf(optimizer, block)) {
       Id<LirFunction> callee = calleeFunction(optimizer, id);
-      if (!callee || (callee != sine && callee != cosine)) continue;
+      if (!callee || (callee != known.sine && callee != known.cosine)) continue;
       Id<LirNode> angle = lirOperand(module, nodeAt(optimizer, id), 0);
       if (callOf.add(angle, id)) continue;
       Id<LirNode> first = *callOf.find(angle);
@@ -36,12 +35,12 @@ bool pairSines(LirOptimizer& optimizer) {
         continue;
       }
       Id<LirNode> angle = lirOperand(module, nodeAt(optimizer, id), 0);
-      lirCallFunction(module, sinePair, {angle, results});
-      Id<LirNode> values[] = {lirLoad(module, LirValueType::Float64, results),
-                              lirLoad(module, LirValueType::Float64,
-                                      lirAddOffset(module, results, 8))};
+      lirCallFunction(module, known.sinePair, {angle, results});
+      Id<LirNode> values[] = {
+          lirLoad(module, LirValueType::Float64, results),
+          lirLoad(module, LirValueType::Float64, lirAddOffset(module, results, 8))};
       growNodeTables(optimizer);
-      bool isSine = calleeFunction(optimizer, id) == sine;
+      bool isSine = calleeFunction(optimizer, id) == known.sine;
       optimizer.replacement[id] = values[isSine ? 0 : 1];
       optimizer.replacement[*second] = values[isSine ? 1 : 0];
     }

@@ -190,6 +190,25 @@ void selectFloatNegate(Generator& generator, Id<LirNode> id) {
   storeFloat(generator, id, place);
 }
 
+/// Behind a conversion to a signed number of 64 bits: the processor gives the least one for all
+/// that is out of range, and for NaN. `upper` has the highest bits of the number, and `set`
+/// replaces it.
+template <typename Set>
+void correctConversion(X86Emitter& emitter, int upper, int from, int size, Set set) {
+  emitAluImm(emitter, X86Alu::Compare, upper, 1, emitter.is64);  // overflows for the least one
+  int64_t isInRange = emitJccRel32(emitter, X86Condition::NoOverflow);
+  emitXorps(emitter, 1, 1);
+  emitUcomis(emitter, 1, from, size);
+  int64_t isNegative = emitJccRel32(emitter, X86Condition::Above);
+  set(INT64_MAX);
+  emitUcomis(emitter, from, from, size);
+  int64_t isNumber = emitJccRel32(emitter, X86Condition::NoParity);
+  set(0);
+  for (int64_t jump : {isInRange, isNegative, isNumber}) {
+    patchRel32(emitter, jump, emitter.position());
+  }
+}
+
 /// Emits a compare for the order and returns the condition under which it holds.
 template <typename Generator>
 X86Condition emitFloatOrder(Generator& generator, const LirNode& compare) {

@@ -324,27 +324,6 @@ void selectExtension(X64Generator& generator, Id<LirNode> id) {
 
 // --- Floats ---
 
-namespace {
-
-/// The instruction gives the least number for all that is out of range, and for NaN. That is the
-/// only one from which 1 cannot be taken.
-void correctConversion(X86Emitter& emitter, int place, int from, int size) {
-  emitAluImm(emitter, X86Alu::Compare, place, 1, true);
-  int64_t isInRange = emitJccRel32(emitter, X86Condition::NoOverflow);
-  emitXorps(emitter, 1, 1);
-  emitUcomis(emitter, 1, from, size);
-  int64_t isNegative = emitJccRel32(emitter, X86Condition::Above);
-  emitMovImm(emitter, place, INT64_MAX);
-  emitUcomis(emitter, from, from, size);
-  int64_t isNumber = emitJccRel32(emitter, X86Condition::NoParity);
-  emitMovImm(emitter, place, 0);
-  for (int64_t jump : {isInRange, isNegative, isNumber}) {
-    patchRel32(emitter, jump, emitter.position());
-  }
-}
-
-}  // namespace
-
 void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -355,7 +334,10 @@ void selectFloatToInteger(X64Generator& generator, Id<LirNode> id) {
     int from = floatIn(generator, node.a, 0);
     emitCvttFloatToInt(emitter, place, from, size);
     bool mayBeOutOfRange = node.kind == LirOpKind::FloatToSigned && sizeOf(node.type) == 8;
-    if (mayBeOutOfRange) correctConversion(emitter, place, from, size);
+    if (mayBeOutOfRange) {
+      correctConversion(emitter, place, from, size,
+                        [&](int64_t number) { emitMovImm(emitter, place, number); });
+    }
     return storeResult(generator, id, place);
   }
   // Numbers from 2^63 on are converted below it, and their top bit is set afterwards.

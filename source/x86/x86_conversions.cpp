@@ -20,24 +20,6 @@ void popInteger(X86Emitter& emitter) {
   emitPop(emitter, edx);
 }
 
-/// The processor gives the least number for all that is out of range, and for NaN.
-void correctInteger(X86Emitter& emitter, int from, int size) {
-  emitAluImm(emitter, X86Alu::Compare, edx, 1, false);
-  int64_t isInRange = emitJccRel32(emitter, X86Condition::NoOverflow);
-  emitXorps(emitter, 1, 1);
-  emitUcomis(emitter, 1, from, size);
-  int64_t isNegative = emitJccRel32(emitter, X86Condition::Above);
-  emitMovImm(emitter, eax, -1);
-  emitMovImm(emitter, edx, INT32_MAX);
-  emitUcomis(emitter, from, from, size);
-  int64_t isNumber = emitJccRel32(emitter, X86Condition::NoParity);
-  emitMovImm(emitter, eax, 0);
-  emitMovImm(emitter, edx, 0);
-  for (int64_t jump : {isInRange, isNegative, isNumber}) {
-    patchRel32(emitter, jump, emitter.position());
-  }
-}
-
 void pushFloat(X86Emitter& emitter, int xmm, int size) {
   growStack(emitter, 8);
   emitSseStore(emitter, xmm, stackTop, size);
@@ -76,7 +58,12 @@ void selectFloatToInteger(X86Generator& generator, Id<LirNode> id) {
     int from = floatIn(generator, node.a, 0);
     pushFloat(emitter, from, size);
     popInteger(emitter);
-    if (!isUnsigned) correctInteger(emitter, from, size);
+    if (!isUnsigned) {
+      correctConversion(emitter, edx, from, size, [&](int64_t number) {
+        emitMovImm(emitter, eax, int32_t(number));
+        emitMovImm(emitter, edx, number >> 32);
+      });
+    }
     return storePair(generator, id);
   }
   // Numbers from 2^63 on are converted below it, and their top bit is set afterwards.

@@ -287,3 +287,13 @@ int64_t listen_for_bell(void) {
 }
 
 void leave(int32_t code) { exit(code); }
+
+// Leaves on a thread of its own, while the program goes on.
+static void* leave_later(void* code) {
+  usleep(50000);
+  exit((int)(intptr_t)code);
+}
+void leave_beside(int32_t code, Tick unused) {
+  pthread_t thread;
+  pthread_create(&thread, 0, leave_later, (void*)(intptr_t)code);
+}

@@ -22,27 +22,6 @@ namespace {
 
 using enum LirValueType;
 
-/// Appends a loop over the numbers below the count.
-template <typename Body>
-void repeat(CodegenState& state, Id<LirNode> count, Body body) {
-  LowIrModule& module = state.module;
-  Id<LirNode> position = lirNewStackSlot(module, 8, 8);
-  lirStore(module, Int64, constInt64(state, 0), position);
-  Id<LirBlock> test = lirNewBlock(module);
-  Id<LirBlock> loop = lirNewBlock(module);
-  Id<LirBlock> done = lirNewBlock(module);
-  lirBranch(module, test);
-  module.currentBlock = test;
-  Id<LirNode> index = lirLoad(module, Int64, position);
-  lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, index, count), loop,
-                done);
-  module.currentBlock = loop;
-  body(index);
-  lirStore(module, Int64, arithmetic(state, LirOpKind::Add, index, constInt64(state, 1)), position);
-  lirBranch(module, test);
-  module.currentBlock = done;
-}
-
 Id<LirNode> newBuffer(CodegenState& state, Id<LirNode> size, const ForeignScope& scope) {
   Id<LirNode> buffer = callRuntimeFunction(state, RuntimeFunction::ForeignBuffer, {size});
   callRuntimeFunction(state, RuntimeFunction::ForeignKeep, {scope.token, buffer});
@@ -131,7 +110,7 @@ Id<LirNode> elementsArgument(CodegenState& state, Id<Type> element, Id<LirNode> 
       lirIntrinsic(module, LirIntrinsicKind::CopyMemory, None, {to, from, bytes});
     };
     if (needsForeignLayout(state, element)) {
-      repeat(state, count, [&](Id<LirNode> index) {
+      forEachBelow(state.module, 0, count, [&](Id<LirNode> index) {
         convertElement(state, element,
                        elementAddress(state, data, index, typeSizeOf(state, element)),
                        elementAddress(state, elements, index, size), scope);
@@ -201,14 +180,15 @@ void takeElements(CodegenState& state, Id<Type> type, const ForeignValue& value)
     Id<LirNode> ownCount = loadListCount(state, list);
     Id<LirNode> isShorter = lirIntCompare(module, LirCompareCode::SignedLess, ownCount, givenCount);
     Id<LirNode> data = loadListData(state, list);
-    repeat(state, lirSelect(module, isShorter, ownCount, givenCount, Int64),
-           [&](Id<LirNode> index) {
-             takeElement(state, element,
-                         {.source = elementAddress(state, elements, index, size),
-                          .place = elementAddress(state, data, index, typeSizeOf(state, element)),
-                          .given = elementAddress(state, copies, index, size),
-                          .utf16 = value.utf16});
-           });
+    forEachBelow(state.module, 0, lirSelect(module, isShorter, ownCount, givenCount, Int64),
+                 [&](Id<LirNode> index) {
+                   takeElement(
+                       state, element,
+                       {.source = elementAddress(state, elements, index, size),
+                        .place = elementAddress(state, data, index, typeSizeOf(state, element)),
+                        .given = elementAddress(state, copies, index, size),
+                        .utf16 = value.utf16});
+                 });
   });
 }
 
@@ -319,7 +299,7 @@ void convertToForeignLayout(CodegenState& state, Id<Type> type, Id<LirNode> sour
     case TypeKind::Nullable: return convertNullableStruct(state, type, source, destination, scope);
     case TypeKind::Array: {
       int64_t size = foreignSizeOf(state, row.first);
-      return repeat(state, arrayLength(state, type), [&](Id<LirNode> index) {
+      return forEachBelow(state.module, 0, arrayLength(state, type), [&](Id<LirNode> index) {
         convertElement(state, row.first,
                        elementAddress(state, source, index, typeSizeOf(state, row.first)),
                        elementAddress(state, destination, index, size), scope);
@@ -363,7 +343,7 @@ void takeForeignValue(CodegenState& state, Id<Type> type, const ForeignValue& va
       auto element = [&](Id<LirNode> first, Id<LirNode> index) {
         return first ? elementAddress(state, first, index, size) : first;
       };
-      return repeat(state, arrayLength(state, type), [&](Id<LirNode> index) {
+      return forEachBelow(state.module, 0, arrayLength(state, type), [&](Id<LirNode> index) {
         takeElement(
             state, row.first,
             {.source = element(value.source, index),

@@ -18,22 +18,10 @@ template <typename Visit>
 void forEachScalar(CodegenState& state, Id<Type> type, int64_t start, Visit visit) {
   LowIrModule& module = state.module;
   Id<LirNode> first = lirParam(module, 0, Pointer);
-  Id<LirNode> count = lirParam(module, 1, Int64);
-  Id<LirNode> position = lirNewStackSlot(module, 8, 8);
-  Id<LirBlock> test = lirNewBlock(module);
-  Id<LirBlock> body = lirNewBlock(module);
-  Id<LirBlock> end = lirNewBlock(module);
-  lirStore(module, Int64, constInt64(state, start), position);
-  lirBranch(module, test);
-  module.currentBlock = test;
-  Id<LirNode> i = lirLoad(module, Int64, position);
-  lirCondBranch(module, lirIntCompare(module, LirCompareCode::SignedLess, i, count), body, end);
-  module.currentBlock = body;
-  visit(lirLoad(module, lirTypeOf(state, type),
-                elementAddress(state, first, i, typeSizeOf(state, type))));
-  lirStore(module, Int64, arithmetic(state, LirOpKind::Add, i, constInt64(state, 1)), position);
-  lirBranch(module, test);
-  module.currentBlock = end;
+  forEachBelow(module, start, lirParam(module, 1, Int64), [&](Id<LirNode> i) {
+    visit(lirLoad(module, lirTypeOf(state, type),
+                  elementAddress(state, first, i, typeSizeOf(state, type))));
+  });
 }
 
 }  // namespace

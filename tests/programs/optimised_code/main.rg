@@ -319,6 +319,26 @@ Main:
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
+        print(self.share(3, empty))
+        print(self.share(length(empty), empty))
+
+    # Nothing but the loop inside keeps the division from 0: it goes on until the program ends.
+    share(parts=int, rounds=[int]) -> int:
+        total = 0
+        while true:
+            while parts == 0:
+                self.end_later(rounds)
+            total += 1000 / parts
+            if total > 900:
+                return total
+
+    end_later(rounds=[int]):
+        rounds.push(1)
+        if length(rounds) == 3:
+            print("the end")
+            exit(0)
+        if length(rounds) % 2 == 0:
+            self.end_later(rounds)
 
     # Where the characters of a text lie stays the same in all rounds.
     gaps(text=string) -> int:
