@@ -262,7 +262,7 @@ std::string describeOrder(const CompilationContext& context, Id<Declaration> hel
 /// The interface of which a value may be any record; none when it has another type.
 Id<Declaration> interfaceOf(const CompilationContext& context, Id<SyntaxNode> value) {
   Id<Type> type = nodeType(context, value);
-  if (type && typeKindOf(context, type) == TypeKind::Nullable) type = typeElementOf(context, type);
+  if (type) type = withoutNull(context, type);
   if (!type || typeKindOf(context, type) != TypeKind::Interface) return {};
   return context.types[type].declaration;
 }
@@ -290,21 +290,24 @@ std::vector<std::string> findStoreFaults(StoreState& state, const StoreCheck& ch
                                          Id<Declaration> record) {
   if (check.summary.isOpaque) return findInterfaceFaults(state, check, record);
   const CompilationContext& context = state.context;
-  Text name = context.declarations[record].name;
-  std::vector<std::string> faults;
-  for (Id<Declaration> held : check.summary.held) {
-    if (isDeclaredBefore(context, held, record)) continue;
-    faults.push_back(held == record
-                         ? joinTexts("it may be ", name, " itself")
-                         : joinTexts("it may be ", describeOrder(context, held, record)));
-  }
-  for (Id<Declaration> source : check.summary.fieldSources) {
-    if (source == record || isDeclaredBefore(context, source, record)) continue;
-    faults.push_back(
-        joinTexts("it comes from a field of ", describeOrder(context, source, record)));
-  }
+  auto isLate = [&](Id<Declaration> id) { return !isDeclaredBefore(context, id, record); };
+  auto isLateSource = [&](Id<Declaration> id) { return id != record && isLate(id); };
+  const std::vector<Id<Declaration>>& held = check.summary.held;
+  const std::vector<Id<Declaration>>& sources = check.summary.fieldSources;
+  if (std::ranges::none_of(held, isLate) && std::ranges::none_of(sources, isLateSource)) return {};
   // Where it comes from does not matter when any value of its interface suits.
-  if (!faults.empty() && findInterfaceFaults(state, check, record).empty()) return {};
+  if (findInterfaceFaults(state, check, record).empty()) return {};
+  std::vector<std::string> faults;
+  for (Id<Declaration> id : held) {
+    if (!isLate(id)) continue;
+    faults.push_back(
+        joinTexts("it may be ", id == record ? joinTexts(context.declarations[id].name, " itself")
+                                             : describeOrder(context, id, record)));
+  }
+  for (Id<Declaration> id : sources) {
+    if (!isLateSource(id)) continue;
+    faults.push_back(joinTexts("it comes from a field of ", describeOrder(context, id, record)));
+  }
   return faults;
 }
 
@@ -336,10 +339,9 @@ BlockUse findBlockUse(StoreState& state, Id<Declaration> record) {
 /// name is that of a field, or of a local that a block uses. Empty for other types.
 std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id, Text name,
                                   Id<Type> type) {
-  std::vector<Id<Declaration>> interfaces = allInterfaces(context, id);
   Id<Type> own = findInside(context, type, [&](Id<Type> part) {
     return typeKindOf(context, part) == TypeKind::Interface &&
-           std::ranges::find(interfaces, context.types[part].declaration) != interfaces.end();
+           declarationInherits(context, id, context.types[part].declaration);
   });
   if (!own) return {};
   const Declaration& record = context.declarations[id];
@@ -350,6 +352,22 @@ std::string adviceForOwnInterface(const CompilationContext& context, Id<Declarat
   return joinTexts("when no ", record.name, " holds another, write 'interface ", part, '(',
                    interface, "):' with 'pass' below it, write ", part, " for ", interface,
                    " in the type of '", name, "', and name it in the records that go in");
+}
+
+/// The same for the block that gets a value, or else for the first such field.
+std::string adviceForOwnInterface(const CompilationContext& context, Id<Declaration> id,
+                                  const BlockUse& block) {
+  std::string advice;
+  if (block.body) {
+    const Local& local = context.locals[context.nodeInfo[block.node].local];
+    advice = adviceForOwnInterface(context, id, local.name, local.type);
+  }
+  for (Id<Member> member : context.declarations[id].members) {
+    if (!advice.empty()) break;
+    const Member& field = context.members[member];
+    advice = adviceForOwnInterface(context, id, field.name, field.type);
+  }
+  return advice;
 }
 
 /// What to write when the value may not go to the record.
@@ -372,15 +390,7 @@ std::string adviceForStore(StoreState& state, const StoreCheck& check, Id<Declar
                              : holdsAny(isUser)) {
     advice = joinTexts("let ", record.name, " emit an event");
   } else if (check.summary.isOpaque || std::ranges::binary_search(check.summary.held, id)) {
-    if (block.body) {
-      const Local& local = context.locals[context.nodeInfo[block.node].local];
-      advice = adviceForOwnInterface(context, id, local.name, local.type);
-    }
-    for (Id<Member> member : record.members) {
-      if (!advice.empty()) break;
-      const Member& field = context.members[member];
-      advice = adviceForOwnInterface(context, id, field.name, field.type);
-    }
+    advice = adviceForOwnInterface(context, id, block);
   }
   if (advice.empty()) {
     bool isElsewhere = holdsAny([&](auto held) { return moduleOf(held) != record.module; });

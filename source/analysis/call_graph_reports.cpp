@@ -2,8 +2,8 @@
 
 #include "analysis/call_graph.h"
 #include "frontend/contextual_words.h"
+#include "model/declaration_queries.h"
 #include "model/language_words.h"
-#include "model/type_queries.h"
 
 namespace rung {
 namespace {

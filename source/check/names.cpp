@@ -7,7 +7,6 @@
 #include "check/scopes.h"
 #include "frontend/word_advice.h"
 #include "model/language_words.h"
-#include "support/paths.h"
 #include "support/product.h"
 #include "support/spelling.h"
 
@@ -108,40 +107,52 @@ std::string adviceForImports(CheckerState& state, Text name) {
   return {};
 }
 
+struct KnownDeclaration {
+  Text known;           // the name of the file by which it is reached
+  std::string written;  // all names, from that one on
+  Id<Declaration> id;
+};
+
+/// The declarations that the file can name, those inside of others behind them.
+std::vector<KnownDeclaration> knownDeclarations(const CheckerState& state) {
+  const CompilationContext& context = state.context;
+  std::vector<KnownDeclaration> all;
+  auto addNames = [&](const Map<Text, Id<Declaration>>& names) {
+    for (const auto& [known, id] : names) all.push_back({known, known.string(), id});
+  };
+  auto addInside = [&](Text known, const std::string& outer, Id<Declaration> id) {
+    all.push_back({known, joinTexts(outer, memberSeparator, context.declarations[id].name), id});
+  };
+  addNames(context.modules[state.position.module].names);
+  if (const FileNames* file = namesOfFile(state, state.position.file)) {
+    addNames(file->importedNames);
+    for (const auto& [alias, module] : file->moduleAliases) {
+      for (Id<Declaration> id : offeredDeclarations(context, module)) {
+        addInside(alias, alias.string(), id);
+      }
+    }
+  }
+  for (size_t i = 0; i < all.size(); i++) {
+    KnownDeclaration outer = all[i];
+    for (Id<Declaration> id : context.declarations[outer.id].nested) {
+      addInside(outer.known, outer.written, id);
+    }
+  }
+  return all;
+}
+
 /// "Color.red": the members of that name in the enumerations that the file can name.
 std::string findEnumerationMembers(CheckerState& state, Text name) {
-  const CompilationContext& context = state.context;
   std::string found;
   Set<Id<Declaration>> seen;
-  // `written` begins with a name of the file, `known`, and names the declaration.
-  auto lookInto = [&](const auto& lookFurther, Text known, const std::string& written,
-                      Id<Declaration> id) -> void {
-    if (!seen.add(id)) return;
-    const Declaration& declaration = context.declarations[id];
-    for (Id<Declaration> nested : declaration.nested) {
-      Text nestedName = context.declarations[nested].name;
-      lookFurther(lookFurther, known, joinTexts(written, memberSeparator, nestedName), nested);
-    }
-    if (std::ranges::find(declaration.enumerationMembers, name, &EnumerationMember::name) ==
-        declaration.enumerationMembers.end()) {
-      return;
+  for (const auto& [known, written, id] : knownDeclarations(state)) {
+    const auto& members = state.context.declarations[id].enumerationMembers;
+    if (std::ranges::find(members, name, &EnumerationMember::name) == members.end() ||
+        !seen.add(id)) {
+      continue;
     }
     markNameUsedInFile(state, known);
     found += joinTexts(found.empty() ? "" : " or ", written, memberSeparator, name);
-  };
-  for (const auto& [known, id] : context.modules[state.position.module].names) {
-    lookInto(lookInto, known, known.string(), id);
-  }
-  const FileNames* file = namesOfFile(state, state.position.file);
-  if (file == nullptr) return found;
-  for (const auto& [known, id] : file->importedNames) {
-    lookInto(lookInto, known, known.string(), id);
-  }
-  for (const auto& [alias, module] : file->moduleAliases) {
-    for (Id<Declaration> id : offeredDeclarations(context, module)) {
-      Text declared = context.declarations[id].name;
-      lookInto(lookInto, alias, joinTexts(alias, memberSeparator, declared), id);
-    }
   }
   return found;
 }

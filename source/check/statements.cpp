@@ -10,7 +10,6 @@
 #include "check/for_statements.h"
 #include "check/nested_bodies.h"
 #include "check/unary_expressions.h"
-#include "model/builtins.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
 

@@ -7,7 +7,6 @@
 #include "loader/program_loading.h"
 #include "model/declaration_queries.h"
 #include "platform/platform.h"
-#include "support/paths.h"
 
 namespace rung {
 namespace {

@@ -177,10 +177,10 @@ int64_t packageAndroidApp(const Options& options) {
         {std::string(architecture == Architecture::Arm64 ? arm64AbiName : x64AbiName),
          std::move(build->libraryBytes)});
   }
-  app.usesNetwork =
-      build->opensSockets ||
-      std::ranges::any_of(build->diagnostics->files,
-                          [](const SourceFile& file) { return file.path == socketModule; });
+  app.usesNetwork = build->opensSockets ||
+                    std::ranges::any_of(build->diagnostics->files, [](const SourceFile& file) {
+                      return file.path == socketModule;
+                    });
   if (std::string error = collectAssets(build->rootDirectory, app); !error.empty()) {
     return fail(options, 1, error);
   }

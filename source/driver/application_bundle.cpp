@@ -5,6 +5,7 @@
 #include "package/zip_writer.h"
 #include "support/bytes.h"
 #include "support/names.h"
+#include "support/paths.h"
 #include "support/text.h"
 #include "support/utf8.h"
 
@@ -125,7 +126,7 @@ bool writeApplicationBundle(TargetBuild& build, std::string_view program, const 
   bool isArchive = endsWithSuffix(path, archiveSuffix);
   std::string_view name = path;
   name.remove_suffix(isArchive ? archiveSuffix.size() : directorySuffix.size());
-  name.remove_prefix(size_t(findLastPathSeparator(name) + 1));
+  name = lastPartOf(name);
   if (name.empty()) {
     printErrors(build, {joinTexts(path, ": the application has no name")});
     return false;

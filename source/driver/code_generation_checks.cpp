@@ -1,9 +1,6 @@
 #include "driver/code_generation_checks.h"
 
-#include <algorithm>
-
 #include "driver/diagnostics_summary.h"
-#include "driver/options.h"
 #include "driver/output_files.h"
 #include "driver/target_build.h"
 #include "ir/foreign_libraries.h"

@@ -43,9 +43,8 @@ int64_t buildPackageLibrary(TargetBuild& build, CodegenState& state) {
   build.libraryBytes =
       buildSharedLibrary(unit, sanitizeIdentifier(build.baseName), exportsOf(state));
   // Static libraries import what they need while they are linked.
-  build.opensSockets |= std::ranges::any_of(state.module.externals, [](const LirExternal& row) {
-    return row.name == socketFunction;
-  });
+  build.opensSockets |= std::ranges::any_of(
+      state.module.externals, [](const LirExternal& row) { return row.name == socketFunction; });
   return finishLinking(build, unit) ? 0 : 1;
 }
 

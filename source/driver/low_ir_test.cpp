@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "driver/test_programs.h"
 #include "ir/ir_check.h"
 #include "lir/low_ir_verifier.h"
@@ -10,7 +8,6 @@
 #include "lir/lower/reachability.h"
 #include "lir/symbol_names.h"
 #include "model/declaration_queries.h"
-#include "platform/platform.h"
 
 namespace rung {
 namespace {
@@ -195,10 +192,6 @@ TEST(NameTable, HoldsFixedNamesThenLayoutsInOrder) {
 }
 
 TEST(LibraryBuild, ExportsFunctionsWithTheirHeader) {
-  std::string folder =
-      platform::createPrivateDirectory(platform::temporaryDirectory(), "library-test-");
-  std::string path = folder + "/main.rg";
-  std::ofstream(path) << librarySource;
   const struct {
     Platform platform;
     Architecture architecture;
@@ -210,7 +203,7 @@ TEST(LibraryBuild, ExportsFunctionsWithTheirHeader) {
     TestProgram test;
     test.context.target.platform = target.platform;
     test.context.target.architecture = target.architecture;
-    ASSERT_TRUE(test.lower(path, true)) << test.firstError();
+    ASSERT_TRUE(test.lowerText(librarySource, true)) << test.firstError();
     LowIrModule module;
     CodegenState state = newCodegenState(test.context, test.program, module);
     state.libraryBuild = true;
@@ -251,7 +244,6 @@ void shapes_free_text(const char *text);
 #endif
 )");
   }
-  platform::deleteTree(folder);
 }
 
 }  // namespace rung

@@ -7,7 +7,6 @@
 #include "lir/low_ir_verifier.h"
 #include "lir/lower/module_lowering.h"
 #include "lir/lower/reachability.h"
-#include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"
 
 namespace rung {

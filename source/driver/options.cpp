@@ -4,7 +4,6 @@
 #include <charconv>
 
 #include "model/target.h"
-#include "platform/platform.h"
 #include "support/product.h"
 #include "support/text.h"
 #include "vm/program_image.h"

@@ -3,7 +3,7 @@
 #include "driver/application_bundle.h"
 #include "driver/target_build.h"
 #include "driver/whole_build_cache.h"
-#include "support/names.h"
+#include "support/paths.h"
 #include "support/text.h"
 
 namespace rung {
@@ -23,7 +23,7 @@ bool isSourceFile(const TargetBuild& build, const std::string& path) {
 }  // namespace
 
 std::string baseNameOf(std::string_view path) {
-  std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
+  std::string_view name = lastPartOf(path);
   size_t stop = name.rfind('.');
   return std::string(stop == 0 ? name : name.substr(0, stop));
 }

@@ -2,7 +2,6 @@
 
 #include "driver/test_programs.h"
 #include "ir/flow_reports.h"
-#include "support/spelling.h"
 
 namespace rung {
 namespace {

@@ -49,7 +49,7 @@ struct TargetBuild {
   std::string rootDirectory = ".";  // of the main file, once it is loaded
   std::string baseName;             // of the input file
   Bytes libraryBytes;               // the shared library for an Android package
-  bool opensSockets = false;        // through functions of the C library; known for Android packages
+  bool opensSockets = false;        // with the C library; known for Android packages
   bool hidesWarnings = false;       // another build of the same sources has shown them
   Bytes* libraryUnits = nullptr;    // receives the core library instead of building a program
 

@@ -70,12 +70,12 @@ struct TestProgram {
   }
 
   /// The same for a program that has no file yet.
-  bool lowerText(std::string_view text) {
+  bool lowerText(std::string_view text, bool isLibrary = false) {
     using namespace platform;
     std::string folder = createPrivateDirectory(temporaryDirectory(), "test-program-");
     std::string path = folder + "/main.rg";
     writeWholeFile(path, text, WriteMode::Plain);
-    bool isLowered = lower(path);
+    bool isLowered = lower(path, isLibrary);
     deleteTree(folder);
     return isLowered;
   }

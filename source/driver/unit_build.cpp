@@ -7,7 +7,6 @@
 #include "driver/target_build.h"
 #include "driver/web_build.h"
 #include "link/unit_linking.h"
-#include "lir/lower/function_lowering.h"
 #include "lir/lower/module_lowering.h"
 #include "lir/symbol_names.h"
 #include "liropt/lir_optimizer.h"

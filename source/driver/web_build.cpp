@@ -4,7 +4,7 @@
 #include "driver/target_build.h"
 #include "frontend/virtual_file_system.h"
 #include "platform/regular_files.h"
-#include "support/names.h"
+#include "support/paths.h"
 #include "support/text.h"
 #include "web/development_server.h"
 #include "web/long_loops.h"
@@ -18,17 +18,12 @@ std::string runtimeScript(TargetBuild& build) {
   return readVfsFile(build.context->vfs, runtimeScriptPath).value_or("");
 }
 
-/// What the files of a page are called.
-std::string_view nameOfStem(std::string_view stem) {
-  return stem.substr(size_t(findLastPathSeparator(stem) + 1));
-}
-
 /// A page that the user wrote, or changed after a build had written it.
 std::optional<std::string> ownPage(const std::string& stem) {
   std::string path = joinTexts(stem, pageSuffix);
   if (!platform::isRegularFile(path)) return {};
   std::optional<std::string> page = platform::readWholeFile(path);
-  return page && !isHostPage(*page, nameOfStem(stem)) ? page : std::nullopt;
+  return page && !isHostPage(*page, lastPartOf(stem)) ? page : std::nullopt;
 }
 
 /// The path that all three files begin with: the output path may name any of them.
@@ -43,7 +38,7 @@ std::string outputStem(const TargetBuild& build) {
 
 int64_t writePageFiles(TargetBuild& build, const LowIrModule& module, const Bytes& code) {
   std::string stem = outputStem(build);
-  std::string_view name = nameOfStem(stem);
+  std::string_view name = lastPartOf(stem);
   if (name.empty() || name == "." || name == "..") {
     printErrorLine(*build.options.sink,
                    joinTexts("cannot write ", build.options.outputPath, ": it has no name\n"));

@@ -12,7 +12,6 @@
 #include "driver/web_build.h"
 #include "platform/regular_files.h"
 #include "support/paths.h"
-#include "support/product.h"
 
 namespace rung {
 namespace {

@@ -46,6 +46,15 @@ void resizeLists(std::vector<std::vector<Id<IrNode>>>& lists, size_t size,
   for (std::vector<Id<IrNode>>& list : lists) list.clear();
 }
 
+/// Whether values of the type, which holds no objects, are compared by functions of the program.
+bool hasOwnComparison(const CompilationContext& context, Id<Type> type) {
+  const Type& row = context.types[type];
+  if (row.kind == TypeKind::Struct && findMethodByName(context, row.declaration, equalsName)) {
+    return true;
+  }
+  return anyPart(context, type, [&](Id<Type> part) { return hasOwnComparison(context, part); });
+}
+
 }  // namespace
 
 void buildDefUseLists(AnalysisState& state, Id<IrFunction> id) {
@@ -127,12 +136,9 @@ bool containsStructType(const CompilationContext& context, Id<Type> type) {
       context, type, [&](Id<Type> part) { return context.types[part].kind == TypeKind::Struct; }));
 }
 
-bool hasOwnComparison(const CompilationContext& context, Id<Type> type) {
+bool hasOwnKeyComparison(const CompilationContext& context, Id<Type> type) {
   const Type& row = context.types[type];
-  if (row.kind == TypeKind::Struct && findMethodByName(context, row.declaration, equalsName)) {
-    return true;
-  }
-  return anyPart(context, type, [&](Id<Type> part) { return hasOwnComparison(context, part); });
+  return row.kind == TypeKind::Map && hasOwnComparison(context, row.first);
 }
 
 bool mayRunRecordFunctions(const CompilationContext& context, BuiltinOperation operation,

@@ -121,8 +121,8 @@ void mergeEffects(FunctionEffects& to, const FunctionEffects& from);
 bool isStructOrArrayType(const AnalysisState& state, Id<Type> type);
 /// Whether comparing values of the type may run functions of a record.
 bool containsStructType(const CompilationContext& context, Id<Type> type);
-/// Whether values of the type, which holds no objects, are compared by functions of the program.
-bool hasOwnComparison(const CompilationContext& context, Id<Type> type);
+/// Whether the type is a map whose keys are compared by functions of the program.
+bool hasOwnKeyComparison(const CompilationContext& context, Id<Type> type);
 /// Whether the operation may run functions of a record for an operand of the type. Texts of lists,
 /// say, hold those of the objects in them.
 bool mayRunRecordFunctions(const CompilationContext& context, BuiltinOperation operation,

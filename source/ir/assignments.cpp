@@ -3,7 +3,6 @@
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
-#include "ir/ir_functions.h"
 #include "ir/places.h"
 #include "model/builtins.h"
 #include "model/type_queries.h"

@@ -103,7 +103,7 @@ IrValue lowerMethodRow(LoweringState& state, Id<SyntaxNode> call, const MethodRo
   } else {
     // The functions of elements, and those of keys, may replace a borrowed list or map.
     bool isStable = kindOf(state, receiverType) == TypeKind::Map
-                        ? !hasOwnComparison(state.context, state.context.types[receiverType].first)
+                        ? !hasOwnKeyComparison(state.context, receiverType)
                         : !mayRunRecordFunctions(state.context, row.operation, receiverType);
     receiver = lowerExpression(state, receiverNode, isStable && allSideEffectFree(state, nodes));
     receiver = keepWhile(state, receiver, nodes, location);

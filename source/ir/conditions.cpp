@@ -295,9 +295,8 @@ Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool
   needle = keepWhile(state, needle, {&syntax.childB, 1}, location);
   pinTemporary(state, needle);
   // The functions that compare elements or keys may replace a borrowed list or map.
-  bool mayBorrow = kind == TypeKind::Map
-                       ? !hasOwnComparison(state.context, state.context.types[containerType].first)
-                       : !containsStructType(state.context, containerType);
+  bool mayBorrow = kind == TypeKind::Map ? !hasOwnKeyComparison(state.context, containerType)
+                                         : !containsStructType(state.context, containerType);
   IrValue container = lowerExpression(state, syntax.childB, mayBorrow);
   unpinTemporariesTo(state, mark);
   Id<IrLocal> operand = container.local;

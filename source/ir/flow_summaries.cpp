@@ -376,19 +376,17 @@ void applyCallSummary(FlowState& state, Id<IrNode> node, Id<IrFunction> callee,
     FlowValue* value = managedValue(state, operands[i]);
     if (value == nullptr) continue;
     OriginMask identity = identityOf(*value);
-    if ((modified & identityBit(i)) != 0) {
-      recordModification(state, node, identity, summary.modifiedTypes, callee, int(2 * i));
-    }
-    if ((modified & reachBit(i)) != 0) {
-      recordModification(state, node, value->reach, summary.modifiedTypes, callee, int(2 * i + 1));
-    }
-    if ((summary.lent & identityBit(i)) != 0) {
-      recordModification(state, node, identity, anyTypes, callee, int(2 * i), &FlowSummary::lent);
-    }
-    if ((summary.lent & reachBit(i)) != 0) {
-      recordModification(state, node, value->reach, anyTypes, callee, int(2 * i + 1),
-                         &FlowSummary::lent);
-    }
+    auto inherit = [&](OriginMask FlowSummary::*effect, OriginMask mask,
+                       std::span<const Id<Type>> types) {
+      if ((mask & identityBit(i)) != 0) {
+        recordModification(state, node, identity, types, callee, int(2 * i), effect);
+      }
+      if ((mask & reachBit(i)) != 0) {
+        recordModification(state, node, value->reach, types, callee, int(2 * i + 1), effect);
+      }
+    };
+    inherit(&FlowSummary::modified, modified, summary.modifiedTypes);
+    inherit(&FlowSummary::lent, summary.lent, anyTypes);
     if ((summary.structureChanged & identityBit(i)) != 0) {
       mergeSummary(state, currentSummary(state).structureChanged, value->identity);
     }

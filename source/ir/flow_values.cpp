@@ -6,7 +6,7 @@ namespace rung {
 namespace {
 
 bool isSharedReferenceType(CompilationContext& context, Id<Type> type) {
-  if (typeKindOf(context, type) == TypeKind::Nullable) type = context.types[type].first;
+  type = withoutNull(context, type);
   TypeKind kind = typeKindOf(context, type);
   return typeFacts[kind].isShared || (kind == TypeKind::Handle && type == eventMemberType(context));
 }
@@ -37,7 +37,7 @@ bool isBoxType(const CompilationContext& context, Id<Type> type) {
 Id<Type> objectTypeOf(const FlowState& state, Id<Type> type, bool isParameter) {
   const Type& row = state.context.types[type];
   if (row.kind == TypeKind::Address) return isParameter ? row.first : Id<Type>{};
-  return row.kind == TypeKind::Nullable ? row.first : type;
+  return withoutNull(state.context, type);
 }
 
 }  // namespace

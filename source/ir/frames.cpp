@@ -1,8 +1,7 @@
 #include "ir/frames.h"
 
 #include "ir/emit.h"
-#include "ir/places.h"
-#include "model/type_queries.h"
+#include "model/declaration_queries.h"
 
 namespace rung {
 namespace {

@@ -170,6 +170,12 @@ void sortOnce(std::vector<Id<IrFunction>>& functions) {
   functions.erase(std::unique(functions.begin(), functions.end()), functions.end());
 }
 
+/// Adds what the function itself writes there.
+void addLocation(AnalysisState& state, OwnEffects& own, AbstractLocation location) {
+  state.locationIndex.add(location, int32_t(state.locationIndex.size()));
+  own.locations.push_back(*state.locationIndex.find(location));
+}
+
 /// Who takes a handler off ends the variables that its block keeps, whichever block that is.
 void summarizeHandlerEnds(AnalysisState& state) {
   const CompilationContext& context = state.context;
@@ -180,9 +186,7 @@ void summarizeHandlerEnds(AnalysisState& state) {
     Id<Type> kept = componentType(state, context.members[body.hiddenMember].type);
     OwnEffects& own = state.ownEffects[group];
     if (releaseMayWriteAnything(state, kept, callees)) own.flags |= mayWriteAnything;
-    AbstractLocation variables = fieldLocation(state, kept, 0);
-    state.locationIndex.add(variables, int32_t(state.locationIndex.size()));
-    own.locations.push_back(*state.locationIndex.find(variables));
+    addLocation(state, own, fieldLocation(state, kept, 0));
   }
   sortOnce(callees);
 }
@@ -200,10 +204,7 @@ void summarizeFunctions(AnalysisState& state) {
       }
     }
     sortOnce(callees);
-    for (AbstractLocation location : written) {
-      state.locationIndex.add(location, int32_t(state.locationIndex.size()));
-      own.locations.push_back(*state.locationIndex.find(location));
-    }
+    for (AbstractLocation location : written) addLocation(state, own, location);
     state.functionCallees.add(std::move(callees));
     state.ownEffects.add(std::move(own));
   }
@@ -434,9 +435,8 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
       }
       return 0;
     case IrNodeKind::ElementAddress:
-      if (analysisTypeKind(state, node.type) == TypeKind::Map &&
-          hasOwnComparison(state.context, state.context.types[node.type].first)) {
-        callees.push_back(groupCallee(state, typeHelperGroup));  // compares keys
+      if (hasOwnKeyComparison(state.context, node.type)) {
+        callees.push_back(groupCallee(state, typeHelperGroup));
       }
       return 0;
     case IrNodeKind::Builtin: return operationEffect(state, id, locations, callees, view);

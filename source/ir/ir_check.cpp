@@ -103,16 +103,17 @@ bool mayChangeContainer(IrCheckState& state, Id<IrNode> id, Id<Type> container) 
   }
 }
 
-/// Foreign code can call back what it keeps, also while the program waits; and in a callback, what
-/// it is calling.
-bool mayChangeInCallback(const IrCheckState& state, Id<Type> container) {
+/// While the code waits, foreign code can call back what it keeps; and in a callback, what it is
+/// calling.
+bool mayChangeInCallback(const IrCheckState& state, const Effects& effects, Id<Type> container) {
+  if (!effects.callees.runsTasks) return false;
   const AnalysisState& analysis = state.analysis;
   if (analysis.lacksBodies && analysis.program.callbacks.size() > 0) return true;
   const int32_t* number = analysis.locationIndex.find(shapeLocation(container));
-  const FunctionEffects& effects = analysis.mayRunInCallback[analysis.currentFunction]
-                                       ? analysis.callbackEffects
-                                       : analysis.keptCallbackEffects;
-  return number != nullptr && testBit(effects.locations, *number);
+  const FunctionEffects& callbacks = analysis.mayRunInCallback[analysis.currentFunction]
+                                         ? analysis.callbackEffects
+                                         : analysis.keptCallbackEffects;
+  return number != nullptr && testBit(callbacks.locations, *number);
 }
 
 Effects summarizeNodeRange(IrCheckState& state, std::span<const Id<IrNode>> nodes) {
@@ -338,27 +339,31 @@ bool takesCallback(const AnalysisState& analysis, const DeclaredFunction& functi
                              });
 }
 
-/// Whether code that may run on other threads, or is none of ours, works on the elements of the
-/// lists that the node gets. Scripts that await something or call back have a copy.
-bool worksOnLists(const AnalysisState& analysis, const IrNode& node, const Effects& effects) {
-  if (node.kind == IrNodeKind::Builtin) return node.builtin == BuiltinOperation::LoopRun;
-  if (node.kind != IrNodeKind::CallForeign) return false;
-  const DeclaredFunction& function = analysis.program.declaredFunctions[{node.target}];
+/// Whether foreign code works on the elements of the lists that it gets. Scripts that await
+/// something or call back have a copy.
+bool worksOnElements(const AnalysisState& analysis, const IrNode& call, const Effects& effects) {
+  const DeclaredFunction& function = analysis.program.declaredFunctions[{call.target}];
   bool isScript =
       analysis.program.libraries[function.library].libraryClass == ForeignLibraryClass::Host;
   return effects.callees.leavesProgram && !effects.callees.runsTasks &&
          !(isScript && takesCallback(analysis, function));
 }
 
+/// Foreign code and the calls of parallel loops, which run on other threads, work on the elements
+/// of whole lists.
 void holdArguments(IrCheckState& state, Id<IrNode> call, CallCare& care) {
   const AnalysisState& analysis = state.analysis;
+  const IrNode& node = analysis.program.nodes[call];
+  bool isForeign = node.kind == IrNodeKind::CallForeign;
+  bool isLoop = node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::LoopRun;
+  if (!isForeign && !isLoop) return;
   auto isList = [&](Id<IrLocal> operand) {
     return analysisTypeKind(analysis, currentLocalType(analysis, operand)) == TypeKind::List;
   };
   std::span<const Id<IrLocal>> operands = irOperands(analysis.program, call);
   if (std::ranges::none_of(operands, isList)) return;
   Effects effects = summarizeNodeRange(state, {&call, 1});
-  if (!worksOnLists(analysis, analysis.program.nodes[call], effects)) return;
+  if (isForeign && !worksOnElements(analysis, node, effects)) return;
   for (Id<IrLocal> operand : operands) {
     if (isList(operand) && needsHold(state, effects, currentLocalType(analysis, operand))) {
       addOnce(care.containers, operand);
@@ -366,13 +371,61 @@ void holdArguments(IrCheckState& state, Id<IrNode> call, CallCare& care) {
   }
 }
 
+/// The nodes up to a call from the first one that makes its addresses. All of the function when one
+/// of them stands in another block.
+std::vector<Id<IrNode>> nodesUpToCall(const AnalysisState& analysis, int32_t block,
+                                      OriginStart start, int32_t position) {
+  const std::vector<Id<IrNode>>& nodes =
+      irBlockNodes(analysis.program, analysis.currentFunction, block);
+  if (!start.isOutside) return {nodes.begin() + start.position, nodes.begin() + position + 1};
+  std::vector<Id<IrNode>> result;
+  for (Id<IrBlock> id : analysis.program.functions[analysis.currentFunction].blocks) {
+    const std::vector<Id<IrNode>>& all = analysis.program.blocks[id].nodes;
+    result.insert(result.end(), all.begin(), all.end());
+  }
+  return result;
+}
+
+/// Whether the code, or what runs while it waits, may add elements to containers of the type or
+/// remove them.
+bool mayChangeMeanwhile(IrCheckState& state, std::span<const Id<IrNode>> code,
+                        const Effects& effects, Id<Type> type) {
+  const AnalysisState& analysis = state.analysis;
+  bool runsTasks = effects.callees.runsTasks;
+  // The rest of the program goes on beside a task that waits.
+  bool isChangedByRest = runsTasks && analysis.mayRunInTask[analysis.currentFunction] &&
+                         analysis.locationIndex.find(shapeLocation(type)) != nullptr;
+  if (!effects.callees.isOpaque && !isChangedByRest &&
+      !isLocationWritten(state, effects, shapeLocation(type))) {
+    return false;
+  }
+  // Tasks that run meanwhile may hold any container.
+  return (runsTasks && analysis.startsTasks) || mayChangeInCallback(state, effects, type) ||
+         std::ranges::any_of(code,
+                             [&](Id<IrNode> id) { return mayChangeContainer(state, id, type); });
+}
+
+void reportChange(const IrCheckState& state, SourceLocation call, const Effects& effects,
+                  Id<Type> type) {
+  const CompilationContext& context = state.analysis.context;
+  Id<Diagnostic> error =
+      reportError(context.diagnostics, call,
+                  joinTexts("this call works on an element of a ", typeName(context, type),
+                            " and may add elements to such a container or remove them"));
+  if (mayChangeInCallback(state, effects, type)) {
+    addHelp(context.diagnostics, error,
+            "foreign code may call back while it waits, and that changes such a container");
+  }
+  addNote(context.diagnostics, error,
+          "copy the element into a local, call the function on it, and store it back; references "
+          "as elements, such as [&Item], need no copy");
+}
+
 /// Checks the node at a position of a block.
 CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
   AnalysisState& analysis = state.analysis;
-  const IrProgram& program = analysis.program;
-  const std::vector<Id<IrNode>>& nodes =
-      irBlockNodes(analysis.program, analysis.currentFunction, block);
-  Id<IrNode> call = nodes[size_t(position)];
+  IrProgram& program = analysis.program;
+  Id<IrNode> call = irBlockNodes(program, analysis.currentFunction, block)[size_t(position)];
   const IrNode& node = program.nodes[call];
   if (!isCheckedCall(node)) return {};
   CallCare care;
@@ -394,47 +447,15 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
     return {};
   }
 
-  std::vector<Id<IrNode>> range;
-  if (start.isOutside) {
-    for (Id<IrBlock> id : program.functions[analysis.currentFunction].blocks) {
-      const std::vector<Id<IrNode>>& all = program.blocks[id].nodes;
-      range.insert(range.end(), all.begin(), all.end());
-    }
-  } else {
-    range.assign(nodes.begin() + start.position, nodes.begin() + position + 1);
-  }
+  std::vector<Id<IrNode>> range = nodesUpToCall(analysis, block, start, position);
   Effects effects = summarizeNodeRange(state, range);
   for (Id<IrLocal> container : origin.containers) {
     Id<Type> type = currentLocalType(analysis, container);
-    bool isCalledBack = effects.callees.runsTasks && mayChangeInCallback(state, type);
-    auto isReached = [&] {
-      // Tasks that run meanwhile may hold any container.
-      return isCalledBack || (effects.callees.runsTasks && analysis.startsTasks) ||
-             std::any_of(range.begin(), range.end(),
-                         [&](Id<IrNode> id) { return mayChangeContainer(state, id, type); });
-    };
-    // The rest of the program goes on beside a task that waits.
-    bool isChangedByRest = effects.callees.runsTasks &&
-                           analysis.mayRunInTask[analysis.currentFunction] &&
-                           analysis.locationIndex.find(shapeLocation(type)) != nullptr;
-    bool isChanged = effects.callees.isOpaque || isChangedByRest ||
-                     isLocationWritten(state, effects, shapeLocation(type));
-    if (!isChanged || !isReached()) {
-      if (needsHold(state, effects, type)) addOnce(care.containers, container);
-      continue;
+    if (mayChangeMeanwhile(state, range, effects, type)) {
+      reportChange(state, node.location, effects, type);
+      return {};
     }
-    Id<Diagnostic> error = reportError(
-        analysis.context.diagnostics, node.location,
-        joinTexts("this call works on an element of a ", typeName(analysis.context, type),
-                  " and may add elements to such a container or remove them"));
-    if (isCalledBack) {
-      addHelp(analysis.context.diagnostics, error,
-              "foreign code may call back while it waits, and that changes such a container");
-    }
-    addNote(analysis.context.diagnostics, error,
-            "copy the element into a local, call the function on it, and store it back; references "
-            "as elements, such as [&Item], need no copy");
-    return {};
+    if (needsHold(state, effects, type)) addOnce(care.containers, container);
   }
 
   if (analysis.context.separateCompilation) {

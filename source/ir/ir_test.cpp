@@ -10,7 +10,6 @@
 #include "ir/ir_functions.h"
 #include "ir/ir_listing.h"
 #include "ir/ir_verifier.h"
-#include "model/type_queries.h"
 
 namespace rung {
 namespace {

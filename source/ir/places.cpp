@@ -6,7 +6,6 @@
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
-#include "ir/ir_functions.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -274,9 +273,8 @@ Id<IrLocal> placeAddress(LoweringState& state, Id<IrPlace> id, SourceLocation lo
 Id<IrLocal> loadContainer(LoweringState& state, Id<IrPlace> place, Id<Type> type,
                           SourceLocation location) {
   Id<IrLocal> container = emitLoad(state, placeAddress(state, place, location), type, location);
-  bool comparesRecords = kindOf(state, type) == TypeKind::Map &&
-                         hasOwnComparison(state.context, state.context.types[type].first);
-  return comparesRecords ? ownAndTrack(state, borrowed(container), location) : container;
+  if (!hasOwnKeyComparison(state.context, type)) return container;
+  return ownAndTrack(state, borrowed(container), location);
 }
 
 Id<IrLocal> addressOfValue(LoweringState& state, Id<SyntaxNode> node) {

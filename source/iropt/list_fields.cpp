@@ -4,7 +4,6 @@
 #include "ir/analysis_state.h"
 #include "iropt/ir_optimizer.h"
 #include "model/declaration_queries.h"
-#include "model/type_queries.h"
 
 namespace rung {
 namespace {

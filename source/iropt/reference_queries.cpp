@@ -76,9 +76,7 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
 }  // namespace
 
 bool isHeapReferenceType(const CompilationContext& context, Id<Type> type) {
-  const Type& row = context.types[type];
-  const TypeFacts& facts =
-      typeFacts[row.kind == TypeKind::Nullable ? typeKindOf(context, row.first) : row.kind];
+  const TypeFacts& facts = typeFacts[typeKindOf(context, withoutNull(context, type))];
   return facts.isCounted && facts.isNullAtZero;
 }
 

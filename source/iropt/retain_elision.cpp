@@ -191,8 +191,7 @@ std::vector<Id<IrLocal>> markAliases(ReferenceState& state, HolderFlow& flow, Id
 bool isKeptAlive(const ReferenceState& state, Id<IrNode> candidate,
                  std::span<const Id<IrNode>> range) {
   const IrNode& node = state.program.nodes[candidate];
-  Id<Type> type = currentLocalType(state, node.destination);
-  if (analysisTypeKind(state, type) == TypeKind::Nullable) type = componentType(state, type);
+  Id<Type> type = withoutNull(state.context, currentLocalType(state, node.destination));
   if (analysisTypeKind(state, type) == TypeKind::Struct && !areFieldsKept(state, type))
     return false;
   Id<IrLocal> source = irOperand(state.program, candidate, 0);

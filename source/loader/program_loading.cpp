@@ -8,7 +8,7 @@
 #include "loader/packages.h"
 #include "model/declaration_queries.h"
 #include "model/language_words.h"
-#include "support/names.h"
+#include "support/paths.h"
 #include "support/product.h"
 
 namespace rung {
@@ -142,7 +142,7 @@ void addCoreFiles(LoaderState& state, Id<Module> module) {
 
 /// The file's name up to its last full stop.
 std::string_view mainModuleName(std::string_view path) {
-  std::string_view name = path.substr(size_t(findLastPathSeparator(path) + 1));
+  std::string_view name = lastPartOf(path);
   return name.substr(0, name.rfind('.'));
 }
 

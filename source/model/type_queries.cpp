@@ -543,6 +543,11 @@ Id<Type> unifyBranchTypes(CompilationContext& context, Id<Type> x, Id<Type> y) {
   return {};
 }
 
+Id<Type> withoutNull(const CompilationContext& context, Id<Type> type) {
+  const Type& row = context.types[type];
+  return row.kind == TypeKind::Nullable ? row.first : type;
+}
+
 Id<Type> wrappedType(const CompilationContext& context, Id<Type> type) {
   const Type& row = context.types[type];
   switch (row.kind) {

@@ -66,6 +66,8 @@ Id<Type> unifyBranchTypes(CompilationContext& context, Id<Type> x, Id<Type> y);
 /// What a list, an array, a channel, a pool, a weak reference or a value that may be missing holds;
 /// none for all other types.
 Id<Type> wrappedType(const CompilationContext& context, Id<Type> type);
+/// What a value of the type is when it is not null.
+Id<Type> withoutNull(const CompilationContext& context, Id<Type> type);
 
 // --- What can be done with values. Invalid types can do everything that others can ---
 

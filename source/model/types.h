@@ -65,6 +65,14 @@ struct TypeFacts {
   bool isCollection = false;
 };
 
+constexpr TypeFacts sharedObjectFacts{
+    .isObject = true, .isCounted = true, .isNullAtZero = true, .isShared = true};
+constexpr TypeFacts collectionFacts{.isObject = true,
+                                    .isCounted = true,
+                                    .isNullAtZero = true,
+                                    .isShared = true,
+                                    .isCollection = true};
+
 constexpr KindTable<TypeKind, TypeFacts> typeFacts({
     {TypeKind::Invalid, {}},
     {TypeKind::Nothing, {}},
@@ -83,43 +91,21 @@ constexpr KindTable<TypeKind, TypeFacts> typeFacts({
     {TypeKind::F64, {}},
     {TypeKind::Char, {}},
     {TypeKind::String, {.isObject = true, .isCounted = true, .isNullAtZero = true}},
-    {TypeKind::List,
-     {.isObject = true,
-      .isCounted = true,
-      .isNullAtZero = true,
-      .isShared = true,
-      .isCollection = true}},
-    {TypeKind::Map,
-     {.isObject = true,
-      .isCounted = true,
-      .isNullAtZero = true,
-      .isShared = true,
-      .isCollection = true}},
+    {TypeKind::List, collectionFacts},
+    {TypeKind::Map, collectionFacts},
     {TypeKind::Array, {}},
     {TypeKind::Nullable, {}},
     {TypeKind::Outcome, {.isCounted = true}},
     {TypeKind::Struct, {}},
-    {TypeKind::Reference,
-     {.isObject = true, .isCounted = true, .isNullAtZero = true, .isShared = true}},
+    {TypeKind::Reference, sharedObjectFacts},
     {TypeKind::Interface, {.isCounted = true, .isNullAtZero = true, .isShared = true}},
     {TypeKind::Handle, {.isNullAtZero = true}},
-    {TypeKind::Registration,
-     {.isObject = true, .isCounted = true, .isNullAtZero = true, .isShared = true}},
+    {TypeKind::Registration, sharedObjectFacts},
     {TypeKind::Null, {}},
     {TypeKind::Address, {.isShared = true}},
-    {TypeKind::Channel,
-     {.isObject = true,
-      .isCounted = true,
-      .isNullAtZero = true,
-      .isShared = true,
-      .isCollection = true}},
+    {TypeKind::Channel, collectionFacts},
     {TypeKind::Weak, {}},
-    {TypeKind::Pool,
-     {.isObject = true,
-      .isCounted = true,
-      .isNullAtZero = true,
-      .isShared = true,
-      .isCollection = true}},
+    {TypeKind::Pool, collectionFacts},
 });
 
 struct Type {

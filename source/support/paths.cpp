@@ -36,6 +36,10 @@ std::string directoryOf(std::string_view path) {
   return std::string(separator < 0 ? currentDirectory : path.substr(0, size_t(separator)));
 }
 
+std::string_view lastPartOf(std::string_view path) {
+  return path.substr(size_t(findLastPathSeparator(path) + 1));
+}
+
 std::string joinAndNormalize(std::string_view directory, std::string_view name) {
   return normalizePath(joinTexts(directory, '/', name));
 }

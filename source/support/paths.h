@@ -13,6 +13,8 @@ std::string normalizePath(std::string_view path);
 
 /// What stands before the last slash or backslash; the current directory when there is none.
 std::string directoryOf(std::string_view path);
+/// What stands behind it; the whole path when there is none.
+std::string_view lastPartOf(std::string_view path);
 
 std::string joinAndNormalize(std::string_view directory, std::string_view name);
 

@@ -27,8 +27,7 @@ int64_t pointerSize(const CodegenState& state) {
 }
 
 bool isPointerWordType(const CodegenState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  Id<Type> present = row.kind == TypeKind::Nullable ? row.first : type;
+  Id<Type> present = withoutNull(state.context, type);
   return isPointerSizedType(state.context, type) ||
          (typeKindOf(state.context, present) == TypeKind::Handle &&
           lirTypeOf(state, present) == Pointer);

@@ -32,9 +32,7 @@ bool isInterfaceValueType(const CodegenState& state, Id<Type> type) {
 }
 
 bool isObjectPointerType(const CodegenState& state, Id<Type> type) {
-  const Type& row = state.context.types[type];
-  return typeFacts[row.kind == TypeKind::Nullable ? typeKindOf(state.context, row.first) : row.kind]
-      .isObject;
+  return typeFacts[typeKindOf(state.context, withoutNull(state.context, type))].isObject;
 }
 
 bool needsRefCounting(const CodegenState& state, Id<Type> type) {
