@@ -301,6 +301,9 @@ ThreadBlock:
     turn = 2104
     turn_gate = 2112
     guest_count = 2120
+    late_calls = 2464  # see there
+    is_at_callbacks = 2480  # 1 while the thread has the lock of the callbacks or waits for it
+    runs_as = 2472  # whose turn the thread has or waits for, or 0; in the block that it has in outside code
     alarm_number = 2136
     small_numbers = 2144  # four words of the first block
     sleep_functions = 2176  # two words of the first block

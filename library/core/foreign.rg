@@ -109,37 +109,55 @@ extend Runtime:
 
     when not comptime.is_web:
         # Outside code may call from any thread while others come and go.
+        lock_callbacks():
+            Memory.store_64(Machine.thread_block() + ThreadBlock.is_at_callbacks, 1)
+            self.lock(self.main_block() + ThreadBlock.callback_lock)
+
+        unlock_callbacks():
+            self.unlock(self.main_block() + ThreadBlock.callback_lock)
+            Memory.store_64(Machine.thread_block() + ThreadBlock.is_at_callbacks, 0)
+
         enter_callback(registry=int, entry=int, location=int) -> int:
             first = self.main_block()
-            self.lock(first + ThreadBlock.callback_lock)
+            self.lock_callbacks()
             slot = 0
             while slot < Callback.slots and Memory.load_i64(registry + slot * 8) != 0:
                 slot += 1
             if slot == Callback.slots:
-                self.unlock(first + ThreadBlock.callback_lock)  # the end of the program may call back
+                self.unlock_callbacks()  # the end of the program may call back
                 self.rt_fail(f"there are more than {Callback.slots} callbacks of one type", location)
             Memory.store_64(registry + slot * 8, entry)
             Memory.store_64(entry + Callback.slot, slot)
             Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) + 1)
-            self.unlock(first + ThreadBlock.callback_lock)
+            self.unlock_callbacks()
             return slot
 
         leave_callback(entry=int):
             first = self.main_block()
-            self.lock(first + ThreadBlock.callback_lock)
+            self.lock_callbacks()
             Memory.store_64(Memory.load_i64(entry + Callback.registry) + Memory.load_i64(entry + Callback.slot) * 8, 0)
             Memory.store_64(first + ThreadBlock.callback_count, Memory.load_i64(first + ThreadBlock.callback_count) - 1)
-            self.unlock(first + ThreadBlock.callback_lock)
+            self.unlock_callbacks()
 
         rt_callback_find(registry=int, slot=int) -> int:
             when not comptime.extra_pass and not comptime.virtual_machine:
                 self.refuse_other_threads()
-            lock = self.main_block() + ThreadBlock.callback_lock
-            self.lock(lock)
+            # A signal may have interrupted the thread here, which would wait for itself.
+            has_lock = self.is_at_callbacks()
+            if not has_lock:
+                self.lock_callbacks()
             entry = Memory.load_i64(registry + slot * 8)
             self.rt_retain(entry)
-            self.unlock(lock)
+            if not has_lock:
+                self.unlock_callbacks()
             return entry
+
+        is_at_callbacks() -> bool:
+            block = Machine.thread_block()
+            thread = Memory.load_i64(block + ThreadBlock.runs_as)
+            if thread != 0 and Memory.load_i64(thread + ThreadBlock.is_at_callbacks) != 0:
+                return true
+            return Memory.load_i64(block + ThreadBlock.is_at_callbacks) != 0
 
     # With one block for all, another thread would destroy what the program's own has there. A library
     # knows no stack: its host may call from any thread.
