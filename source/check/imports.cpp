@@ -66,39 +66,45 @@ void addInternalHelp(CheckerState& state, Id<Diagnostic> error, const Declaratio
                          "; other packages see the package's root file only"));
 }
 
+/// Reports that the module `target` has no such declaration for `module`, and says what is meant.
+void reportMissingName(CheckerState& state, Id<Module> module, Id<Module> target,
+                       const SyntaxNode& import) {
+  const CompilationContext& context = state.context;
+  const Module& row = context.modules[target];
+  std::vector<Id<Declaration>> visible = row.declarations;
+  std::erase_if(visible, [&](Id<Declaration> each) { return isHiddenFrom(context, module, each); });
+  Id<Diagnostic> error = reportCheckError(
+      state, import.location,
+      joinTexts("the module ", importedName(state, target), " has no '", import.text, "'"));
+  if (context.tree.nodes[row.rootNode].intValue == 1) {
+    addCheckNote(state, error,
+                 "its first line, a 'when', switches the module off here; put the import into a "
+                 "'when', too");
+  } else if (context.builtinNames.functions.contains(import.text)) {
+    addCheckNote(state, error, joinTexts("'", import.text, "' is there without an import"));
+  } else if (Id<Declaration> owner = findOwner(context, visible, import.text)) {
+    Text record = context.declarations[owner].name;
+    addCheckNote(state, error,
+                 joinTexts("it is a function of ", record, ": import ", record, " and write ",
+                           record, memberSeparator, import.text, "(...)"));
+  } else if (std::string other = findModuleWith(state, module, import.text); !other.empty()) {
+    addCheckNote(state, error, joinTexts("the module ", other, " has it"));
+  } else if (Id<Declaration> found = findInternal(context, module, target, import.text)) {
+    addInternalHelp(state, error, context.declarations[found]);
+  } else if (!addSimilarNameNote(state, error, import.text, visible, [&](Id<Declaration> known) {
+               return context.declarations[known].name;
+             })) {
+    addCheckHelp(state, error, contentsOfModule(state, target));
+  }
+}
+
 void bindImportedName(CheckerState& state, Id<Module> module, Id<Module> target, FileNames& names,
                       const SyntaxNode& import) {
   CompilationContext& context = state.context;
   SourceLocation location = import.location;
   Id<Declaration> id = findModuleDeclaration(context, target, import.text);
   if (!id || isHiddenFrom(context, module, id)) {
-    const Module& row = context.modules[target];
-    std::vector<Id<Declaration>> visible = row.declarations;
-    std::erase_if(visible,
-                  [&](Id<Declaration> each) { return isHiddenFrom(context, module, each); });
-    Id<Diagnostic> error = reportCheckError(
-        state, location,
-        joinTexts("the module ", importedName(state, target), " has no '", import.text, "'"));
-    if (context.tree.nodes[row.rootNode].intValue == 1) {
-      addCheckNote(state, error,
-                   "its first line, a 'when', switches the module off here; put the import into a "
-                   "'when', too");
-    } else if (context.builtinNames.functions.contains(import.text)) {
-      addCheckNote(state, error, joinTexts("'", import.text, "' is there without an import"));
-    } else if (Id<Declaration> owner = findOwner(context, visible, import.text)) {
-      Text record = context.declarations[owner].name;
-      addCheckNote(state, error,
-                   joinTexts("it is a function of ", record, ": import ", record, " and write ",
-                             record, memberSeparator, import.text, "(...)"));
-    } else if (std::string other = findModuleWith(state, module, import.text); !other.empty()) {
-      addCheckNote(state, error, joinTexts("the module ", other, " has it"));
-    } else if (Id<Declaration> found = findInternal(context, module, target, import.text)) {
-      addInternalHelp(state, error, context.declarations[found]);
-    } else if (!addSimilarNameNote(state, error, import.text, visible, [&](Id<Declaration> known) {
-                 return context.declarations[known].name;
-               })) {
-      addCheckHelp(state, error, contentsOfModule(state, target));
-    }
+    reportMissingName(state, module, target, import);
     names.missingNames.add(import.secondText);
     return;
   }

@@ -308,66 +308,76 @@ bool cancelCallPairs(LirOptimizer& optimizer, Id<LirBlock> block) {
   return true;
 }
 
-/// Drops zeros that are written where zeros are.
-bool removeRedundantZeroWrites(SlotState& state, Id<LirBlock> block) {
+/// The slots that were filled with zeros at a place in a block.
+struct ZeroSlots {
   struct Range {
     int64_t start = 0;
     int64_t end = 0;
   };
+
+  SlotState& state;
+  Map<int, std::vector<Range>> written{};  // since, by slot
+
+  bool isZeroAt(Id<LirNode> address, int64_t size) {
+    const TrackedSlot* slot = state.find(address);
+    const std::vector<Range>* ranges =
+        slot == nullptr ? nullptr : written.find(state.numberOf(slot));
+    SlotPlace place = state.placeOf(address);
+    return ranges != nullptr && place.isFixed &&
+           std::none_of(ranges->begin(), ranges->end(), [&](const Range& range) {
+             return range.start < place.offset + size && place.offset < range.end;
+           });
+  }
+  void forget(Id<LirNode> address) {
+    if (const TrackedSlot* slot = state.find(address)) written.remove(state.numberOf(slot));
+  }
+  void noteWrite(Id<LirNode> address, int64_t size) {
+    const TrackedSlot* slot = state.find(address);
+    std::vector<Range>* ranges = slot == nullptr ? nullptr : written.find(state.numberOf(slot));
+    if (ranges == nullptr) return;
+    SlotPlace place = state.placeOf(address);
+    if (!place.isFixed || ranges->size() == maximumKnownWrites) return forget(address);
+    ranges->push_back({place.offset, place.offset + size});
+  }
+  void noteFill(const LirNode& fill) {
+    const TrackedSlot* whole = fill.code == 0 ? state.findWhole(fill.a, fill.immediate) : nullptr;
+    if (whole == nullptr) return noteWrite(fill.a, fill.immediate);
+    written[state.numberOf(whole)] = {};
+  }
+};
+
+/// Drops zeros that are written where zeros are.
+bool removeRedundantZeroWrites(SlotState& state, Id<LirBlock> block) {
   LirOptimizer& optimizer = state.optimizer;
-  Map<int, std::vector<Range>> zeroSlots;  // what was written into them since
-  auto isZeroAt = [&](const TrackedSlot* slot, int64_t start, int64_t end) {
-    const std::vector<Range>* written = zeroSlots.find(state.numberOf(slot));
-    return written != nullptr &&
-           std::none_of(written->begin(), written->end(),
-                        [&](const Range& range) { return range.start < end && start < range.end; });
-  };
-  auto forget = [&](const TrackedSlot* slot) {
-    if (slot != nullptr) zeroSlots.remove(state.numberOf(slot));
-  };
-  auto note = [&](const TrackedSlot* slot, const SlotPlace& place, int64_t size) {
-    std::vector<Range>* written = zeroSlots.find(state.numberOf(slot));
-    if (written == nullptr) return;
-    if (!place.isFixed || written->size() == maximumKnownWrites) return forget(slot);
-    written->push_back({place.offset, place.offset + size});
-  };
+  ZeroSlots zeros{state};
   bool changed = false;
   size_t removed = std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
     LirNode& node = nodeAt(optimizer, id);
-    const TrackedSlot* source = node.kind == LirOpKind::Copy ? state.find(node.b) : nullptr;
-    if (source != nullptr) {
-      SlotPlace place = state.placeOf(node.b);
-      if (place.isFixed && isZeroAt(source, place.offset, place.offset + node.immediate)) {
-        node.kind = LirOpKind::Fill;
-        node.b = {};
-        node.code = 0;
-        changed = true;
-      }
+    if (node.kind == LirOpKind::Copy && zeros.isZeroAt(node.b, node.immediate)) {
+      node.kind = LirOpKind::Fill;
+      node.b = {};
+      node.code = 0;
+      changed = true;
     }
-    if (node.kind == LirOpKind::Fill || node.kind == LirOpKind::Store) {
-      bool isFill = node.kind == LirOpKind::Fill;
-      Id<LirNode> address = isFill ? node.a : node.b;
-      const TrackedSlot* slot = state.find(address);
-      if (slot == nullptr) return false;
-      SlotPlace place = state.placeOf(address);
-      int64_t size = isFill ? node.immediate : sizeOf(node.type);
-      bool isZero = isFill ? node.code == 0 : isConstant(optimizer, node.a, 0);
-      if (isZero && place.isFixed && isZeroAt(slot, place.offset, place.offset + size)) {
-        return true;
-      }
-      if (isZero && isFill && state.findWhole(address, size) != nullptr) {
-        zeroSlots[state.numberOf(slot)] = {};
-      } else {
-        note(slot, place, size);
-      }
+    switch (node.kind) {
+      case LirOpKind::Fill:
+        if (node.code == 0 && zeros.isZeroAt(node.a, node.immediate)) return true;
+        zeros.noteFill(node);
+        return false;
+      case LirOpKind::Store:
+        if (isConstant(optimizer, node.a, 0) && zeros.isZeroAt(node.b, sizeOf(node.type))) {
+          return true;
+        }
+        zeros.noteWrite(node.b, sizeOf(node.type));
+        return false;
+      case LirOpKind::Copy: zeros.forget(node.a); return false;
+      case LirOpKind::Call:
+        forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
+          if (!argumentFacts(optimizer, id, i).isOnlyRead) zeros.forget(argument);
+        });
+        return false;
+      default: return false;
     }
-    if (node.kind == LirOpKind::Copy) forget(state.find(node.a));
-    if (node.kind == LirOpKind::Call) {
-      forEachArgument(optimizer, id, [&](size_t i, Id<LirNode> argument) {
-        if (!argumentFacts(optimizer, id, i).isOnlyRead) forget(state.find(argument));
-      });
-    }
-    return false;
   });
   return changed || removed > 0;
 }
