@@ -133,19 +133,6 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
   storeResult(generator, id, place);
 }
 
-}  // namespace
-
-// --- Integers ---
-
-int shiftedQuotient(const FunctionPlan& plan, const LirNode& division) {
-  std::optional<int64_t> divisor = constantDivisor(plan, division);
-  LocationKind where = plan.locations[division.a].kind;
-  bool isPossible = divisor && std::has_single_bit(uint64_t(*divisor)) &&
-                    division.kind == LirOpKind::SignedDivide && sizeOf(division.type) == 8 &&
-                    (where == LocationKind::Register || where == LocationKind::Slot);
-  return isPossible ? std::countr_zero(uint64_t(*divisor)) : 0;
-}
-
 void selectRotation(X64Generator& generator, Id<LirNode> id, const Rotation& rotation) {
   X86Emitter& emitter = generator.emitter;
   X86Shift shift = rotation.isLeft ? X86Shift::RotateLeft : X86Shift::RotateRight;
@@ -159,6 +146,19 @@ void selectRotation(X64Generator& generator, Id<LirNode> id, const Rotation& rot
     emitShiftImm(emitter, shift, place, rotation.bits, isWide);
   }
   storeResult(generator, id, place);
+}
+
+}  // namespace
+
+// --- Integers ---
+
+int shiftedQuotient(const FunctionPlan& plan, const LirNode& division) {
+  std::optional<int64_t> divisor = constantDivisor(plan, division);
+  LocationKind where = plan.locations[division.a].kind;
+  bool isPossible = divisor && std::has_single_bit(uint64_t(*divisor)) &&
+                    division.kind == LirOpKind::SignedDivide && sizeOf(division.type) == 8 &&
+                    (where == LocationKind::Register || where == LocationKind::Slot);
+  return isPossible ? std::countr_zero(uint64_t(*divisor)) : 0;
 }
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
