@@ -245,5 +245,5 @@ Main:
                 sleep(0.001)
             server.close()
             sent = [results.receive(), results.receive(), results.receive()]
-            _ = results.receive()  # the system may have room for all of it
-            print("abcde".starts_with(order), sent, results.receive())
+            others = [results.receive(), results.receive()]  # the system may have room for all of one
+            print("abcde".starts_with(order), sent, others == [true, true])
