@@ -3,6 +3,7 @@
 #include "driver/test_programs.h"
 #include "ir/flow_reports.h"
 #include "ir/ir_check.h"
+#include "platform/platform.h"
 
 namespace rung {
 namespace {
@@ -109,19 +110,21 @@ Main:
 TEST(LongPrograms, KeepWhatTasksRead) {
   TestProgram test;
   test.context.target = {.platform = Platform::Linux, .architecture = Architecture::X64};
-  ASSERT_TRUE(test.lowerText(joinTexts(R"(Item:
+  std::string text = joinTexts(R"(Item:
     public count = 1
 
 Main:
     run(item=&Item):
         start:
             print(item.count)",
-                                       repeated(" + 1", 5000), R"()
+                               repeated(" + 1", 5000), R"()
 
     init(args=[string]):
         item = Item()
         self.run(&item)
-)"))) << test.firstError();
+)");
+  ASSERT_TRUE(platform::runOnLargeStack(size_t(1) << 30, [&] { return test.lowerText(text); }))
+      << test.firstError();
   bool isFound = false;
   for (const Parameter& parameter : test.context.parameters) {
     if (parameter.name != "item") continue;
