@@ -2,7 +2,9 @@
 
 #include <algorithm>
 
+#include "iropt/exchanged_values.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -394,8 +396,12 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
       if (!state.nodeMarks[loan].isLoan) hasChanged |= elideRetain(search, loan);
     }
   }
+  moveExchangedValues(state);
   removeReleasesOfNothing(state);
   rebuildBlocks(state);
+  buildDefUseLists(state, function);
+  placeNodes(state, function);
+  makeRecordViews(state, flow);
 }
 
 }  // namespace rung
