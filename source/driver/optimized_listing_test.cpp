@@ -88,7 +88,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
-           {"Main_corners", "copy", 3, 0},
+           {"Main_corners", "copy", 0, 0},
            // Rounds without a call have a loop of their own, with a test of its own.
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.

@@ -1,6 +1,7 @@
 #include "iropt/exchanged_values.h"
 
 #include <algorithm>
+#include <array>
 
 #include "iropt/reference_queries.h"
 #include "model/type_parts.h"
@@ -211,7 +212,13 @@ void moveReplacedValue(ExchangeSearch& search, const Replacement& replacement) {
     }
     node.kind = IrNodeKind::Copy;
     state.nodeMarks[copy].isMove = true;
+    state.nodeDeleted[replacement.load] = true;
     state.nodeDeleted[replacement.release] = true;
+    // The same address for both tells whose reference it is.
+    std::array<Id<IrLocal>, 2> operands{
+        search.operand(search.definition(search.operand(copy, 0)), 0),
+        search.operand(replacement.store, 1)};
+    setIrOperands(state.program, replacement.store, operands);
     return;
   }
 }

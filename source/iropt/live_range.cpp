@@ -31,8 +31,10 @@ uint64_t walkBack(LiveSearch& search, int32_t block, bool collects) {
     if (node.kind == IrNodeKind::Default && (live & written) != 0) search.range.readsZero = true;
     live &= ~written;
     uint64_t read = 0;
-    for (Id<IrLocal> operand : irOperands(program, nodes[i])) {
-      read |= search.bits.valueOr(operand, 0);
+    if (!search.range.ignoresReleases || node.kind != IrNodeKind::Release) {
+      for (Id<IrLocal> operand : irOperands(program, nodes[i])) {
+        read |= search.bits.valueOr(operand, 0);
+      }
     }
     // A store reads first.
     if (collects && (live != 0 || (read != 0 && node.kind != IrNodeKind::Store))) {

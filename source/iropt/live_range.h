@@ -9,6 +9,7 @@ struct LiveRange {
   static constexpr size_t mostLocals = 64;
 
   std::vector<Id<IrLocal>> locals{};
+  bool ignoresReleases = false;  // a release is no use
   std::vector<Id<IrNode>> nodes{};
   bool readsZero = false;  // a local is read where it has no value yet, or no more
 };
