@@ -1,8 +1,27 @@
 # A list owns a buffer of elements. What an element needs (copies, ends, comparisons) is found
 # through the description of its type.
 
+# Programs make and drop small lists in loops. Some that have ended wait with their buffers for the next list
+# with such elements: in a few chains, in each of which lists with other elements may stand, too. The first word
+# of a list there leads to the next one, and its count says how many follow.
+SpareLists:
+    chains = 24  # a mask for the description of the elements
+    most = 15  # behind each other
+    largest_class = 16  # of the buffers, which have up to 256 bytes
+
 extend Runtime:
     rt_list_new(element=int) -> int:
+        chain = Machine.thread_block() + ThreadBlock.spare_lists + (element & SpareLists.chains)
+        list = Memory.load_i64(chain)
+        if list == 0 or Memory.load_i64(list + ListObject.element) != element:
+            return self.new_list(element)
+        Memory.store_64(chain, Memory.load_i64(list))
+        Memory.store_64(list, 1)
+        Memory.store_64(list + ListObject.count, 0)
+        return list
+
+    # A list without a buffer.
+    new_list(element=int) -> int:
         list = self.take_block(ListObject.size)
         Memory.store_64(list, 1)
         Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
@@ -19,12 +38,16 @@ extend Runtime:
 
     rt_list_set_count(list=int, count=int):
         if count > 0:
-            self.set_capacity(list, count)
+            self.ensure_capacity(list, count)
             Memory.fill_memory(Memory.load_i64(list + ListObject.data), 0, count * self.element_size(list))
             Memory.store_64(list + ListObject.count, count)
 
     element_size(list=int) -> int:
         return Memory.load_i64(Memory.load_i64(list + ListObject.element) + TypeDescription.size)
+
+    ensure_capacity(list=int, capacity=int):
+        if capacity > Memory.load_i64(list + ListObject.capacity):
+            self.set_capacity(list, capacity)
 
     # Moves the elements to a buffer for `capacity` of them, which holds them all.
     set_capacity(list=int, capacity=int):
@@ -82,6 +105,25 @@ extend Runtime:
 
     rt_list_destroy(list=int):
         self.drop_elements(list)
+        data = Memory.load_i64(list + ListObject.data)
+        if data == 0 or Memory.load_u32(data + Object.block_class) & 255 > SpareLists.largest_class:
+            self.end_list(list)
+            return
+        chain = Machine.thread_block() + ThreadBlock.spare_lists + (Memory.load_i64(list + ListObject.element) & SpareLists.chains)
+        next = Memory.load_i64(chain)
+        following = 0
+        if next != 0:
+            following = Memory.load_i64(next + ListObject.count) + 1
+        Memory.store_64(list, next)
+        Memory.store_64(list + ListObject.count, following)
+        Memory.store_64(chain, list)
+        if following > SpareLists.most:
+            # One with other elements must not stay in the way.
+            Memory.store_64(list, Memory.load_i64(next))
+            Memory.store_64(list + ListObject.count, following - 1)
+            self.end_list(next)
+
+    end_list(list=int):
         self.rt_memory_free(Memory.load_i64(list + ListObject.data))
         self.give_block_back(list)
 
@@ -92,15 +134,20 @@ extend Runtime:
             Memory.store_64(list + ListObject.count, 0)
             self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
 
-    # An element's own code may use the list while it ends, so the elements are taken out first.
+    # A small buffer stays, since what is cleared will often be filled again. An element's own code may use the
+    # list while it ends, so such elements are taken out first.
     rt_list_clear(list=int):
         self.keep_for_outside(list)
         data = Memory.load_i64(list + ListObject.data)
         count = Memory.load_i64(list + ListObject.count)
+        element = Memory.load_i64(list + ListObject.element)
+        if not self.needs_release(element) and Memory.load_i64(list + ListObject.capacity) * self.element_size(list) <= 1024:
+            Memory.store_64(list + ListObject.count, 0)
+            return
         Memory.store_64(list + ListObject.data, 0)
         Memory.store_64(list + ListObject.count, 0)
         Memory.store_64(list + ListObject.capacity, 0)
-        self.rt_array_release(Memory.load_i64(list + ListObject.element), data, count)
+        self.rt_array_release(element, data, count)
         self.rt_memory_free(data)
 
     rt_list_element_address(list=int, index=int) -> int:
@@ -193,7 +240,7 @@ extend Runtime:
         count = Memory.load_i64(list + ListObject.count)
         copy = self.rt_list_new(Memory.load_i64(list + ListObject.element))
         if count > 0:
-            self.set_capacity(copy, count)
+            self.ensure_capacity(copy, count)
             data = Memory.load_i64(copy + ListObject.data)
             Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), count * self.element_size(list))
             Memory.store_64(copy + ListObject.count, count)
