@@ -1,21 +1,22 @@
 # A list owns a buffer of elements. What an element needs (copies, ends, comparisons) is found
 # through the description of its type.
 
-# Programs make and drop small lists in loops. Some that have ended wait with their buffers for the next list
-# with such elements: in a few chains, in each of which lists with other elements may stand, too. The first word
-# of a list there leads to the next one, and its count says how many follow.
+# Programs make and drop small lists in loops. Those that have ended wait with their buffers, in a few chains,
+# for the next lists with such elements, until other memory runs out.
 SpareLists:
-    chains = 24  # a mask for the description of the elements
-    most = 15  # behind each other
+    chains = 24  # bits of the address that describes the elements
     largest_class = 16  # of the buffers, which have up to 256 bytes
 
 extend Runtime:
     rt_list_new(element=int) -> int:
-        chain = Machine.thread_block() + ThreadBlock.spare_lists + (element & SpareLists.chains)
+        chain = self.spare_lists(element)
         list = Memory.load_i64(chain)
-        if list == 0 or Memory.load_i64(list + ListObject.element) != element:
+        if list == 0:
             return self.new_list(element)
         Memory.store_64(chain, Memory.load_i64(list))
+        if Memory.load_i64(list + ListObject.element) != element:
+            self.end_list(list)
+            return self.new_list(element)
         Memory.store_64(list, 1)
         Memory.store_64(list + ListObject.count, 0)
         return list
@@ -30,6 +31,9 @@ extend Runtime:
         Memory.store_64(list + ListObject.capacity, 0)
         Memory.store_64(list + ListObject.data, 0)
         return list
+
+    spare_lists(element=int) -> int:
+        return Machine.thread_block() + ThreadBlock.spare_lists + (element & SpareLists.chains)
 
     rt_list_new_sized(element=int, count=int) -> int:
         list = self.rt_list_new(element)
@@ -105,27 +109,35 @@ extend Runtime:
 
     rt_list_destroy(list=int):
         self.drop_elements(list)
-        data = Memory.load_i64(list + ListObject.data)
-        if data == 0 or Memory.load_u32(data + Object.block_class) & 255 > SpareLists.largest_class:
+        if self.is_small(Memory.load_i64(list + ListObject.data)):
+            chain = self.spare_lists(Memory.load_i64(list + ListObject.element))
+            Memory.store_64(list, Memory.load_i64(chain))
+            Memory.store_64(chain, list)
+        else:
             self.end_list(list)
-            return
-        chain = Machine.thread_block() + ThreadBlock.spare_lists + (Memory.load_i64(list + ListObject.element) & SpareLists.chains)
-        next = Memory.load_i64(chain)
-        following = 0
-        if next != 0:
-            following = Memory.load_i64(next + ListObject.count) + 1
-        Memory.store_64(list, next)
-        Memory.store_64(list + ListObject.count, following)
-        Memory.store_64(chain, list)
-        if following > SpareLists.most:
-            # One with other elements must not stay in the way.
-            Memory.store_64(list, Memory.load_i64(next))
-            Memory.store_64(list + ListObject.count, following - 1)
-            self.end_list(next)
+
+    # Whether there is a buffer that may wait with its list. One that another thread made goes back there.
+    is_small(buffer=int) -> bool:
+        if buffer == 0:
+            return false
+        number = Memory.load_u32(buffer + Object.block_class)
+        when comptime.extra_pass:
+            number = number ^ Memory.load_i64(Machine.thread_block() + ThreadBlock.number) << 8
+        return number <= SpareLists.largest_class
 
     end_list(list=int):
         self.rt_memory_free(Memory.load_i64(list + ListObject.data))
         self.give_block_back(list)
+
+    end_spare_lists():
+        chain = SpareLists.chains
+        while chain >= 0:
+            list = Memory.load_i64(self.spare_lists(chain))
+            if list == 0:
+                chain -= 8
+            else:
+                Memory.store_64(self.spare_lists(chain), Memory.load_i64(list))
+                self.end_list(list)
 
     drop_elements(list=int):
         element = Memory.load_i64(list + ListObject.element)
