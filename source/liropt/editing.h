@@ -71,6 +71,9 @@ inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> b
 }
 /// The terminator when it is of this kind.
 Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
+/// Whether the block does nothing but end the program without naming a place: it does not matter
+/// which of several such failures comes first, nor what is in memory then.
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block);
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
 /// Every edge of the terminator that leads to `from` now leads to `to`.
 inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
