@@ -178,38 +178,57 @@ bool canView(ViewSearch& search, const ViewGroup& group) {
          std::all_of(group.originals.begin(), group.originals.end(), isOriginalKept);
 }
 
+/// The node copies a record that is worth a view.
+bool copiesRecord(const ReferenceState& state, Id<IrNode> id) {
+  const IrNode& node = state.program.nodes[id];
+  if (node.kind != IrNodeKind::Load) return false;
+  Id<Type> type = currentLocalType(state, node.destination);
+  return analysisTypeKind(state, type) == TypeKind::Struct &&
+         (isRefCountedType(state.context, type) ||
+          countFields(state.context, type) >= fewestFields);
+}
+
+std::vector<Id<IrNode>> findRecordCopies(const ReferenceState& state) {
+  std::vector<Id<IrNode>> copies;
+  for (Id<IrBlock> block : state.program.functions[state.currentFunction].blocks) {
+    for (Id<IrNode> id : state.program.blocks[block].nodes) {
+      if (copiesRecord(state, id)) copies.push_back(id);
+    }
+  }
+  return copies;
+}
+
+void makeViews(ViewSearch& search, const ViewGroup& group) {
+  IrFunction& function = search.state.program.functions[search.state.currentFunction];
+  for (Id<IrLocal> local : group.locals) {
+    search.decisions[size_t(local.index)] = Decision::View;
+    function.locals[size_t(local.index)].isView = true;
+  }
+  for (Id<IrLocal> local : group.originals) {
+    search.decisions[size_t(local.index)] = Decision::Place;
+  }
+}
+
 }  // namespace
 
 void makeRecordViews(ReferenceState& state, HolderFlow& flow) {
+  std::vector<Id<IrNode>> copies = findRecordCopies(state);
+  if (copies.empty()) return;
+  buildDefUseLists(state, state.currentFunction);
+  placeNodes(state, state.currentFunction);
   ViewSearch search{state, flow};
-  IrFunction& function = state.program.functions[state.currentFunction];
-  search.decisions.resize(function.locals.size());
-  for (Id<IrBlock> block : function.blocks) {
-    for (Id<IrNode> id : state.program.blocks[block].nodes) {
-      const IrNode& node = search.node(id);
-      if (node.kind != IrNodeKind::Load || flow.stepsLeft < 0) continue;
-      Id<Type> type = currentLocalType(state, node.destination);
-      if (analysisTypeKind(state, type) != TypeKind::Struct ||
-          (!isRefCountedType(state.context, type) &&
-           countFields(state.context, type) < fewestFields) ||
-          !canBeView(search, node.destination)) {
-        continue;
-      }
-      for (bool followsChoices : {true, false}) {
-        ViewGroup group = findGroup(search, node.destination, followsChoices);
-        if (!canView(search, group)) continue;
-        for (Id<IrLocal> local : group.locals) {
-          search.decisions[size_t(local.index)] = Decision::View;
-          function.locals[size_t(local.index)].isView = true;
-        }
-        for (Id<IrLocal> local : group.originals) {
-          search.decisions[size_t(local.index)] = Decision::Place;
-        }
-        break;
-      }
-      Decision& decision = search.decisions[size_t(node.destination.index)];
-      if (decision == Decision::Open) decision = Decision::Place;
+  search.decisions.resize(state.localUses.size());
+  for (Id<IrNode> copy : copies) {
+    Id<IrLocal> local = search.node(copy).destination;
+    if (flow.stepsLeft < 0 || !canBeView(search, local)) continue;
+    for (bool followsChoices : {true, false}) {
+      ViewGroup group = findGroup(search, local, followsChoices);
+      if (!canView(search, group)) continue;
+      makeViews(search, group);
+      break;
     }
+    Decision& decision = search.decisions[size_t(local.index)];
+    if (decision == Decision::Open) decision = Decision::Place;
   }
 }
 

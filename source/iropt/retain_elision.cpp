@@ -378,8 +378,6 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveExchangedValues(state);
   removeReleasesOfNothing(state);
   rebuildBlocks(state);
-  buildDefUseLists(state, function);
-  placeNodes(state, function);
   makeRecordViews(state, flow);
 }
 
