@@ -11,6 +11,11 @@
 MapShift:
     none = 0x4000000000000000
 
+# An entry begins with its hash. Where keys take a word, all values stand at the same place.
+MapEntry:
+    key = 8
+    value = 16
+
 # All bits: no position is as large as the mask.
 MapSlot:
     removed = 0xffffffff
@@ -56,7 +61,7 @@ extend Runtime:
             for i in range(bound):
                 entry = entries + i * size
                 if Memory.load_i64(entry) != 0:
-                    self.release_value(key, entry + 8)
+                    self.release_value(key, entry + MapEntry.key)
                     self.release_value(value, entry + offset)
         self.rt_memory_free(entries)
 
@@ -119,7 +124,7 @@ extend Runtime:
             if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
                 if Memory.load_i64(entry) == hash:
-                    found = Machine.call_function_2(equals, entry + 8, key) != 0
+                    found = Machine.call_function_2(equals, entry + MapEntry.key, key) != 0
                     if Memory.load_i64(map + MapObject.count) != count or self.rt_map_end(map) != end:
                         return self.find_compared_entry(map, key, hash)
                     if found:
@@ -162,7 +167,7 @@ extend Runtime:
             if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
-                    own = Memory.load_i64(entry + 8)
+                    own = Memory.load_i64(entry + MapEntry.key)
                     if own == text or self.same_text(own, text):
                         return entry
             at = at + 1 & mask
@@ -182,7 +187,7 @@ extend Runtime:
             position = slot ^ tag
             if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
-                if Memory.load_i64(entry + 8) == key:
+                if Memory.load_i64(entry + MapEntry.key) == key:
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
@@ -304,7 +309,8 @@ extend Runtime:
     fill_entry(map=int, entry=int, key=int, value=int):
         key_size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
         value_size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        Memory.copy_memory(entry + 8, key, key_size)
+        Memory.store_64(entry + MapEntry.key, 0)
+        Memory.copy_memory(entry + MapEntry.key, key, key_size)
         Memory.copy_memory(entry + self.value_offset(map), value, value_size)
 
     # The old value ends last, since its own code may use the map.
@@ -321,58 +327,78 @@ extend Runtime:
             self.release_value(description, old)
             self.rt_memory_free(old)
 
-    rt_map_set_word(map=int, key=int, value=int):
-        hash = self.hash_word(key)
-        entry = self.find_word_entry(map, key, hash)
-        if entry == 0:
-            entry = self.add_entry(map, hash)
-            Memory.store_64(entry + 8, key)
-        Memory.store_64(entry + 16, value)
+    # Each gives the entry of the key, or 0.
+    rt_map_find(map=int, key=int) -> int:
+        return self.find_entry(map, key, self.hash_key(map, key))
 
-    rt_map_get(map=int, key=int, result=int) -> bool:
-        if not self.rt_map_get_borrowed(map, key, result):
-            return false
-        self.retain_value(Memory.load_i64(map + MapObject.value), result)
-        return true
+    rt_map_find_word(map=int, key=int) -> int:
+        return self.find_word_entry(map, key, self.spread_word(key))
 
-    rt_map_get_borrowed(map=int, key=int, result=int) -> bool:
-        entry = self.find_entry(map, key, self.hash_key(map, key))
-        if entry == 0:
-            return false
-        size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        Memory.copy_memory(result, entry + self.value_offset(map), size)
-        return true
-
-    rt_map_get_word(map=int, key=int, result=int) -> bool:
-        entry = self.find_word_entry(map, key, self.hash_word(key))
-        if entry == 0:
-            return false
-        Memory.store_64(result, Memory.load_i64(entry + 16))
-        return true
-
-    rt_map_has(map=int, key=int) -> bool:
-        return self.find_entry(map, key, self.hash_key(map, key)) != 0
-
-    rt_map_has_word(map=int, key=int) -> bool:
-        return self.find_word_entry(map, key, self.hash_word(key)) != 0
+    rt_map_find_text(map=int, text=int) -> int:
+        return self.find_text_entry(map, text, self.hash_text(text))
 
     # The address of the value, which is new when the key was not there.
     rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
-            return self.new_value(map, key, default, borrowed, hash)
-        if borrowed == 0:
-            self.release_value(Memory.load_i64(map + MapObject.key), key)
-        self.release_value(Memory.load_i64(map + MapObject.value), default)
+            if borrowed != 0:
+                self.retain_value(Memory.load_i64(map + MapObject.key), key)
+            entry = self.add_entry(map, hash)
+            self.fill_entry(map, entry, key, default)
+        else:
+            if borrowed == 0:
+                self.release_value(Memory.load_i64(map + MapObject.key), key)
+            self.release_value(Memory.load_i64(map + MapObject.value), default)
         return entry + self.value_offset(map)
 
-    new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
-        if borrowed != 0:
-            self.retain_value(Memory.load_i64(map + MapObject.key), key)
+    # The same where the value takes a word.
+    rt_map_entry_word(map=int, key=int, default=int) -> int:
+        entry = self.rt_map_find_word(map, key)
+        if entry == 0:
+            entry = self.add_word_entry(map, self.hash_word(key), key, default)
+        return entry + MapEntry.value
+
+    rt_map_entry_text(map=int, text=int, default=int, borrowed=int) -> int:
+        hash = self.hash_text(text)
+        entry = self.find_text_entry(map, text, hash)
+        if entry == 0:
+            if borrowed != 0:
+                self.rt_retain(text)
+            entry = self.add_word_entry(map, hash, text, default)
+        elif borrowed == 0:
+            self.rt_release(text)
+        return entry + MapEntry.value
+
+    add_word_entry(map=int, hash=int, key=int, value=int) -> int:
         entry = self.add_entry(map, hash)
-        self.fill_entry(map, entry, key, default)
+        Memory.store_64(entry + MapEntry.key, key)
+        Memory.store_64(entry + MapEntry.value, value)
+        return entry
+
+    # The address of the value of a key that must be there.
+    rt_map_at(map=int, key=int, location=int) -> int:
+        entry = self.rt_map_find(map, key)
+        if entry == 0:
+            self.fail_key(map, key, location)
         return entry + self.value_offset(map)
+
+    rt_map_at_word(map=int, key=int, location=int) -> int:
+        entry = self.rt_map_find_word(map, key)
+        if entry == 0:
+            self.fail_word_key(map, key, location)
+        return entry + MapEntry.value
+
+    rt_map_at_text(map=int, text=int, location=int) -> int:
+        entry = self.rt_map_find_text(map, text)
+        if entry == 0:
+            self.fail_word_key(map, text, location)
+        return entry + MapEntry.value
+
+    fail_word_key(map=int, key=int, location=int):
+        place = self.rt_memory_alloc(8)
+        Memory.store_64(place, key)
+        self.fail_key(map, place, location)
 
     fail_key(map=int, key=int, location=int):
         builder = self.open_builder()
@@ -381,20 +407,6 @@ extend Runtime:
         Machine.call_function_2(text, builder, key)
         self.append_text(builder, " is not in the map")
         self.rt_fail(self.take_text(builder), location)
-
-    rt_map_at(map=int, key=int, location=int) -> int:
-        entry = self.find_entry(map, key, self.hash_key(map, key))
-        if entry == 0:
-            self.fail_key(map, key, location)
-        return entry + self.value_offset(map)
-
-    rt_map_at_word(map=int, key=int, location=int) -> int:
-        entry = self.find_word_entry(map, key, self.hash_word(key))
-        if entry == 0:
-            place = self.rt_memory_alloc(8)
-            Memory.store_64(place, key)
-            self.fail_key(map, place, location)
-        return entry + 16
 
     # The entry leaves the map before its key and value end.
     rt_map_remove(map=int, key=int) -> bool:
@@ -513,7 +525,7 @@ extend Runtime:
         copy = self.copy_entries(map)
         entry = Memory.load_i64(copy + MapObject.entries)
         for _ in range(Memory.load_i64(copy + MapObject.count)):
-            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + 8)
+            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + MapEntry.key)
             self.retain_value(Memory.load_i64(copy + MapObject.value), entry + self.value_offset(copy))
             entry += self.entry_size(copy)
         return copy

@@ -26,9 +26,10 @@ constexpr RuntimeFunction endingFunctions[] = {
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
-    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,   RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2, RuntimeFunction::StringFindChar,
+    RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
+    RuntimeFunction::MapFindText,
 };
 
 /// None when the program has no use for the function.
