@@ -376,31 +376,12 @@ extend Runtime:
         Memory.store_64(entry + MapEntry.value, value)
         return entry
 
-    # The address of the value of a key that must be there.
-    rt_map_at(map=int, key=int, location=int) -> int:
-        entry = self.rt_map_find(map, key)
-        if entry == 0:
-            self.fail_key(map, key, location)
-        return entry + self.value_offset(map)
-
-    rt_map_at_word(map=int, key=int, location=int) -> int:
-        entry = self.rt_map_find_word(map, key)
-        if entry == 0:
-            self.fail_word_key(map, key, location)
-        return entry + MapEntry.value
-
-    rt_map_at_text(map=int, text=int, location=int) -> int:
-        entry = self.rt_map_find_text(map, text)
-        if entry == 0:
-            self.fail_word_key(map, text, location)
-        return entry + MapEntry.value
-
-    fail_word_key(map=int, key=int, location=int):
+    rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)
         Memory.store_64(place, key)
-        self.fail_key(map, place, location)
+        self.rt_map_fail_key(map, place, location)
 
-    fail_key(map=int, key=int, location=int):
+    rt_map_fail_key(map=int, key=int, location=int):
         builder = self.open_builder()
         self.append_text(builder, "the key ")
         text = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.text)

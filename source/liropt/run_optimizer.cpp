@@ -65,7 +65,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
-                     .sinePair = find(RuntimeFunction::MathSinePair)};
+                     .sinePair = find(RuntimeFunction::MathSinePair),
+                     .mapFindWord = find(RuntimeFunction::MapFindWord),
+                     .mapFindText = find(RuntimeFunction::MapFindText)};
 }
 
 /// Callees come before their callers, except in circles.
@@ -161,9 +163,17 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
+/// Searches are copied last: until then equal ones can become one.
+void copySearches(LirOptimizer& optimizer) {
+  optimizer.copiesSearches = true;
+  if (runPass(optimizer, "inlineCalls", inlineCalls)) runFunctionPasses(optimizer);
+  optimizer.copiesSearches = false;
+}
+
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   runFunctionPasses(optimizer);
+  if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   for (int round = 0; round < recursiveRounds && !body.empty(); round++) {

@@ -120,12 +120,17 @@ Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
 }
 
 Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
-  MapKey key = mapKey(state, node, RuntimeFunction::MapAtWord, RuntimeFunction::MapAtText,
-                      RuntimeFunction::MapAt);
-  return callRuntimeFunction(
-      state, key.function,
-      {operandValue(state, node, 0), key.value, locationValue(state, node.location)},
-      node.location);
+  LowIrModule& module = state.module;
+  Id<LirNode> entry = findMapEntry(state, node);
+  branchOn(module, isNull(state, entry), [&] {
+    MapKey key = mapKey(state, node, RuntimeFunction::MapFailWordKey,
+                        RuntimeFunction::MapFailWordKey, RuntimeFunction::MapFailKey);
+    callRuntimeFunction(
+        state, key.function,
+        {operandValue(state, node, 0), key.value, locationValue(state, node.location)},
+        node.location);
+  });
+  return lirAddOffset(module, entry, mapValueOffset(state, operandType(state, node, 0)));
 }
 
 }  // namespace rung
