@@ -2,8 +2,8 @@
 
 #include "lir/lower/codegen_state.h"
 
-// Searches of maps. Keys that fit into a word and texts are handed to the library as they are, other
-// keys by their address.
+// Searches of maps. Keys that fit into a word and texts are handed to the library as they are,
+// other keys by their address.
 namespace rung {
 
 void lowerMapSet(CodegenState& state, const IrNode& node);
