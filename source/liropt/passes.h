@@ -116,7 +116,7 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Puts the rounds of loops that compute with floats behind each other where these are few and
-/// always as many. Loops must be rotated.
+/// always as many.
 bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);

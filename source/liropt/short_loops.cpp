@@ -10,42 +10,50 @@ constexpr int maximumRounds = 4;
 constexpr int64_t maximumNodes = 320;  // behind the change
 constexpr int maximumLoops = 64;       // in a function: each of them reads it once
 
-/// A loop that computes with floats and always goes the same few rounds. Only the last round leaves
-/// it at its end.
+/// A loop that computes with floats and always goes the same few rounds.
 struct ShortLoop {
   std::vector<Id<LirBlock>> blocks{};
   Id<LirBlock> header{};
   Id<LirBlock> latch{};
   Id<LirBlock> entry{};
-  Id<LirBlock> exit{};
+  Id<LirBlock> test{};  // the latch, or the header: that starts one round more, which goes nowhere
+  Id<LirBlock> exit{};  // behind the test
   int rounds = 0;
+
+  bool testsFirst() const { return test != latch; }
 };
 
-/// How often the loop runs whose test at the end is this branch; 0 when that is not known, or too
+/// How often the test lets the loop go on with its counter; -1 when that is not known, or too
 /// often.
-int countRounds(const LirOptimizer& optimizer, const ShortLoop& loop, const LirNode& branch) {
+int countRounds(const LirOptimizer& optimizer, const ShortLoop& loop) {
+  const LirNode& branch = nodeAt(optimizer, blockTerminator(optimizer, loop.test));
   const LirNode& test = nodeAt(optimizer, branch.a);
-  if (test.kind != LirOpKind::IntCompare || !isIntConstant(optimizer, test.b)) return 0;
-  const LirNode& next = nodeAt(optimizer, test.a);
-  if (next.kind != LirOpKind::Add || !isIntConstant(optimizer, next.b)) return 0;
+  if (test.kind != LirOpKind::IntCompare || !isIntConstant(optimizer, test.b)) return -1;
   std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, loop.header);
-  if (std::find(phis.begin(), phis.end(), next.a) == phis.end()) return 0;
-  const LirNode& counter = nodeAt(optimizer, next.a);
-  Id<LirNode> start = lirPhiValueFor(optimizer.module, counter, loop.entry);
-  if (lirPhiValueFor(optimizer.module, counter, loop.latch) != test.a ||
+  auto counter = std::find_if(phis.begin(), phis.end(), [&](Id<LirNode> phi) {
+    Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), loop.latch);
+    return test.a == (loop.testsFirst() ? phi : next);
+  });
+  if (counter == phis.end()) return -1;
+  const LirNode& phi = nodeAt(optimizer, *counter);
+  Id<LirNode> start = lirPhiValueFor(optimizer.module, phi, loop.entry);
+  const LirNode& next = nodeAt(optimizer, lirPhiValueFor(optimizer.module, phi, loop.latch));
+  if (next.kind != LirOpKind::Add || next.a != *counter || !isIntConstant(optimizer, next.b) ||
       !isIntConstant(optimizer, start)) {
-    return 0;
+    return -1;
   }
   int64_t value = signedConstant(optimizer, start);
+  int64_t step = signedConstant(optimizer, next.b);
   int64_t limit = signedConstant(optimizer, test.b);
-  bool staysWhenTrue = branch.target == loop.header;
-  for (int rounds = 1; rounds <= maximumRounds; rounds++) {
-    value = addWrapping(value, signedConstant(optimizer, next.b));
-    if (compareNumbers(compareCode(test), value, limit, bitsOf(next.type)) != staysWhenTrue) {
+  bool leavesWhenTrue = branch.target == loop.exit;
+  if (!loop.testsFirst()) value = addWrapping(value, step);
+  for (int rounds = 0; rounds < maximumRounds + loop.testsFirst(); rounds++) {
+    if (compareNumbers(compareCode(test), value, limit, bitsOf(phi.type)) == leavesWhenTrue) {
       return rounds;
     }
+    value = addWrapping(value, step);
   }
-  return 0;
+  return -1;
 }
 
 /// Whether the blocks do nothing but compute with floats, and are few enough to stand there once
@@ -122,12 +130,19 @@ ShortLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& natural,
                  .latch = graph.blocks[size_t(before[isFirstLatch ? 0 : 1])],
                  .entry = graph.blocks[size_t(before[isFirstLatch ? 1 : 0])]};
   for (int block : natural.blocks) loop.blocks.push_back(graph.blocks[size_t(block)]);
-  Id<LirNode> choice = terminatorOf(optimizer, loop.latch, LirOpKind::ConditionalBranch);
-  if (!choice) return {};
-  const LirNode& branch = nodeAt(optimizer, choice);
-  loop.exit = branch.target == loop.header ? branch.falseTarget : branch.target;
-  if (contains(optimizer.blockPosition[loop.exit])) return {};
-  loop.rounds = countRounds(optimizer, loop, branch);
+  for (Id<LirBlock> test : {loop.latch, loop.header}) {
+    Id<LirNode> choice = terminatorOf(optimizer, test, LirOpKind::ConditionalBranch);
+    if (!choice) continue;
+    const LirNode& branch = nodeAt(optimizer, choice);
+    bool leavesWhenTrue = !contains(optimizer.blockPosition[branch.target]);
+    if (leavesWhenTrue == !contains(optimizer.blockPosition[branch.falseTarget])) continue;
+    loop.test = test;
+    loop.exit = leavesWhenTrue ? branch.target : branch.falseTarget;
+    int goesOn = countRounds(optimizer, loop);
+    if (goesOn < 0) continue;
+    loop.rounds = goesOn + 1;
+    break;
+  }
   bool fits = loop.rounds > 0 && isWorthwhile(optimizer, loop) &&
               staysInside(optimizer, loop, natural, tree);
   return fits ? loop : ShortLoop{};
@@ -139,7 +154,7 @@ void leaveFromCopy(LirOptimizer& optimizer, const ShortLoop& loop, const BlockCo
     const LirNode& last = nodeAt(optimizer, blockTerminator(optimizer, block));
     for (Id<LirBlock> target : lirSuccessors(optimizer.module, last)) {
       bool isInside = copy.blocks.contains(target);
-      if (isInside || (block == loop.latch && target == loop.exit)) continue;
+      if (isInside || (block == loop.test && target == loop.exit)) continue;
       for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
         Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), block);
         addPhiIncoming(optimizer, phi, *copy.blocks.find(block), mapped(copy.values, value));
@@ -148,7 +163,7 @@ void leaveFromCopy(LirOptimizer& optimizer, const ShortLoop& loop, const BlockCo
   }
 }
 
-/// Puts a copy for each round but the last in front of the loop, which then runs once.
+/// Puts a copy for each round but the last in front of the loop, which then runs once at most.
 void unrollLoop(LirOptimizer& optimizer, const ShortLoop& loop) {
   std::span<const Id<LirNode>> headerPhis = lirBlockPhis(optimizer.module, loop.header);
   std::vector<Id<LirNode>> phis(headerPhis.begin(), headerPhis.end());
@@ -166,11 +181,15 @@ void unrollLoop(LirOptimizer& optimizer, const ShortLoop& loop) {
       incoming[phi] = mapped(copy.values, next);
     }
     replaceTarget(optimizer, toNext, loop.header, *copy.blocks.find(loop.header));
+    Id<LirBlock> test = *copy.blocks.find(loop.test);
+    const LirNode& choice = nodeAt(optimizer, blockTerminator(optimizer, test));
+    Id<LirBlock> inside = choice.target == loop.exit ? choice.falseTarget : choice.target;
+    nodesOf(optimizer, test).back() = newBranch(optimizer, inside);
     toNext = newBranch(optimizer, loop.header);
     nodesOf(optimizer, *copy.blocks.find(loop.latch)).back() = toNext;
     for (Id<LirBlock> block : loop.blocks) added.push_back(*copy.blocks.find(block));
   }
-  nodesOf(optimizer, loop.latch).back() = newBranch(optimizer, loop.exit);
+  nodesOf(optimizer, loop.test).back() = newBranch(optimizer, loop.exit);
   std::vector<Id<LirNode>>& first = nodesOf(optimizer, loop.header);
   first.erase(first.begin(), first.begin() + ptrdiff_t(phis.size()));
 
@@ -179,6 +198,8 @@ void unrollLoop(LirOptimizer& optimizer, const ShortLoop& loop) {
   setBlocks(optimizer, std::move(blocks));
   for (Id<LirNode> phi : phis) optimizer.replacement[phi] = incoming[phi];
   applyReplacements(optimizer);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
 }
 
 }  // namespace
@@ -186,8 +207,8 @@ void unrollLoop(LirOptimizer& optimizer, const ShortLoop& loop) {
 bool unrollShortLoops(LirOptimizer& optimizer) {
   Set<Id<LirBlock>> outer;  // headers of loops around others, which wait until these are simpler
   bool changed = false;
+  buildBlockGraph(optimizer);
   for (int count = 0; count < maximumLoops; count++) {
-    buildBlockGraph(optimizer);
     if (!hasReturningEdge(optimizer.graph)) break;
     DominatorTree tree = computeDominators(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
