@@ -452,6 +452,9 @@ void splitLoop(CheckedLoop& loop, const std::vector<LaterUse>& uses) {
   writer.nodes.push_back(newBranch(optimizer, *copy.blocks.find(loop.header)));
   writer.finishBlock();
   growNodeTables(optimizer);
+  for (int position : loop.blocks) {
+    nodeAt(optimizer, nodesOf(optimizer, loop.blockAt(position)).back()).isSlowPath = true;
+  }
   mergeBehind(loop, copy, uses);
   simplifyCopy(loop, copy, beforeFast, firstValues);
 

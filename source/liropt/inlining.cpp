@@ -9,6 +9,7 @@ namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
+constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 24;
 constexpr int maximumRecursiveCalls = 2;
 constexpr int maximumForwarding = 8;
@@ -76,9 +77,10 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
   if (facts.cost < 0) return false;
-  if (place.isDoomed && facts.cost > maximumDoomedCost && !isOnlyUse(optimizer, callee)) {
-    return false;
-  }
+  int64_t mostHere = place.isDoomed                                          ? maximumDoomedCost
+                     : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
+                                                                             : INT64_MAX;
+  if (facts.cost > mostHere && !isOnlyUse(optimizer, callee)) return false;
   if (callee == optimizer.known.stringAt) return place.inLoop;
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {

@@ -12,6 +12,8 @@ void removeUnreachableFunctions(LirOptimizer& optimizer,
 void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.
 void countCallSites(LirOptimizer& optimizer);
+/// Fills `isRare` of the functions, whose calls have been counted.
+void markRareFunctions(LirOptimizer& optimizer);
 /// Fills `parameters`, `role` and `countedType`. Gets all functions, callees first.
 void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp);
 /// Lets one function stand for all that do the same in the same way.

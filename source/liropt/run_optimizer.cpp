@@ -188,6 +188,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
+  markRareFunctions(optimizer);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);
   for (Id<LirFunction> function : bottomUp) {
