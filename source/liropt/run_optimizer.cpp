@@ -220,7 +220,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
 
 void promoteLocals(LowIrModule& module) {
   LirOptimizer optimizer{module, {}};
+  optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
+  countCallSites(optimizer);
+  markRareFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
