@@ -35,7 +35,7 @@ extend Runtime:
         if data == 0:
             data = self.take_block(capacity * size)
         else:
-            self.keep_for_outside(list)
+            self.rt_keep_for_outside(list)
             data = self.resize_block(data, Memory.load_i64(list + ListObject.count) * size, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
@@ -94,7 +94,7 @@ extend Runtime:
 
     # An element's own code may use the list while it ends, so the elements are taken out first.
     rt_list_clear(list=int):
-        self.keep_for_outside(list)
+        self.rt_keep_for_outside(list)
         data = Memory.load_i64(list + ListObject.data)
         count = Memory.load_i64(list + ListObject.count)
         Memory.store_64(list + ListObject.data, 0)
