@@ -84,7 +84,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
-           {"Main_nearest", "branch", 4, 2},
+           {"Main_nearest", "branch", 5, 3},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},

@@ -170,15 +170,15 @@ Main:
                 sum += values[i] + i % 8 + i / 2
         return sum
 
-    nearest(value=float, places=[float]) -> int:
+    nearest(value=float, places=[float]) -> float:
         least = 1e9
-        best = -1
+        best = 0
         for i in range(length(places)):
             distance = (places[i] - value) * (places[i] - value)
             if distance < least:
                 least = distance
                 best = i
-        return best
+        return places[best]
 
     # Nobody copies a board to read it.
     deep_sum(depth=int, board=Board) -> int:
