@@ -93,6 +93,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
            {"Main_corners", "copy", 3, 0},
+           // Only the outer loop is left, and no index needs a check.
+           {"Matrix_times", "icmp slt", 3, 1},
+           {"Matrix_times", "icmp ult", 3, 0},
            // Rounds without a call have a loop of their own, with a test of its own.
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.

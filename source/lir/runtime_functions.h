@@ -226,6 +226,8 @@ enum class RuntimeFunction : uint16_t {
   Sleep,
   FiberSuspend,
   FiberMain,
+  SocketNote,
+  AwaitsSockets,
 
   // Parallel loops.
   LoopOpen,
@@ -299,6 +301,8 @@ enum class RuntimeFunction : uint16_t {
   ElementsCheck,
   TurnLeave,
   TurnReturn,
+  CurrentGuest,
+  KeepForOutside,
   LibraryOpen,
   LibrarySymbol,
 
@@ -315,6 +319,7 @@ enum class RuntimeFunction : uint16_t {
   LibraryGoOut,
   LibraryComeBack,
   LibraryRest,
+  WaitsOutside,
   ElfStart,
   WatchExit,
   OutsideExit,

@@ -32,13 +32,6 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::MapFindText,
 };
 
-/// None when the program has no use for the function.
-Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function) {
-  Id<LirSymbol> symbol = lirFindSymbol(module, Text(runtimeLinkName(function)));
-  bool isFunction = symbol && module.symbols[symbol].kind == LirSymbolKind::Function;
-  return isFunction ? Id<LirFunction>{module.symbols[symbol].row} : Id<LirFunction>{};
-}
-
 void findLibraryFunctions(LirOptimizer& optimizer) {
   auto find = [&](RuntimeFunction function) {
     return findLibraryFunction(optimizer.module, function);
@@ -193,7 +186,12 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
   // New calls of these may come.
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  auto removeUnreachable = [&optimizer] {
+    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  };
+  removeUnreachable();
+  emptyIdleFunctions(optimizer);
+  removeUnreachable();
   makeDispatchedCallsDirect(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
@@ -231,7 +229,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
 
 void promoteLocals(LowIrModule& module) {
   LirOptimizer optimizer{module, {}};
+  optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
+  countCallSites(optimizer);
+  markRareFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
