@@ -204,6 +204,32 @@ void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& valu
                        [&values](Id<LirNode> value) { return mapped(values, value); });
 }
 
+BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
+                       BlockCopies known) {
+  for (Id<LirBlock> block : blocks) {
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      if (known.values.contains(node)) continue;
+      nodes.push_back(copyNode(optimizer, node));
+      known.values.add(node, nodes.back());
+    }
+    known.blocks.add(block, newBlock(optimizer, std::move(nodes)));
+  }
+  auto mappedBlock = [&known](Id<LirBlock> block) { return known.blocks.valueOr(block, block); };
+  for (Id<LirBlock> block : blocks) {
+    for (Id<LirNode> id : nodesOf(optimizer, mappedBlock(block))) {
+      mapOperands(optimizer, id, known.values);
+      LirNode& node = nodeAt(optimizer, id);
+      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
+        if (*target) *target = mappedBlock(*target);
+      }
+      for (Id<LirBlock>& from : lirBlocks(optimizer.module, node)) from = mappedBlock(from);
+    }
+  }
+  growNodeTables(optimizer);
+  return known;
+}
+
 Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
   // Blocks with many calls are split from their end.

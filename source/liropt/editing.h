@@ -137,6 +137,15 @@ inline Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
 }
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values);
 
+/// What stands for the values and blocks of a part of a function in a copy of it.
+struct BlockCopies {
+  ValueMap values{};
+  Map<Id<LirBlock>, Id<LirBlock>> blocks{};
+};
+/// Copies the blocks. What `known` names already is not copied: the copies use what it says.
+BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
+                       BlockCopies known = {});
+
 /// Moves what stands behind the call to a new block, which is returned, and takes the call out. The
 /// old block needs a new end.
 Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call);

@@ -5,6 +5,7 @@
 #include "lir/lower/function_calls.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/interface_values.h"
+#include "lir/lower/map_operations.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/nullable_values.h"
 #include "lir/lower/number_conversions.h"
@@ -160,15 +161,8 @@ void lowerElementAddress(CodegenState& state, const IrNode& node) {
     if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
     address = elementAddress(state, loadListData(state, object), index,
                              typeSizeOf(state, container.first));
-  } else if (isWordKeyedWordMap(state, node.type)) {
-    Id<LirNode> key = lirLoad(state.module, Int64, operandSlot(state, node, 1));
-    address =
-        callRuntimeFunction(state, RuntimeFunction::MapAtWord,
-                            {object, key, locationValue(state, node.location)}, node.location);
   } else {
-    address = callRuntimeFunction(
-        state, RuntimeFunction::MapAt,
-        {object, operandSlot(state, node, 1), locationValue(state, node.location)}, node.location);
+    address = mapElementAddress(state, node);
   }
   storeLocal(state, node.destination, address);
 }
