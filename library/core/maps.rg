@@ -397,25 +397,23 @@ extend Runtime:
     rt_map_entry_word(map=int, key=int, default=int) -> int:
         entry = self.rt_map_find_word(map, key)
         if entry == 0:
-            entry = self.add_word_entry(map, self.hash_word(key), key, default)
+            return self.new_word_value(map, self.hash_word(key), key, default)
         return entry + MapEntry.value
 
-    rt_map_entry_text(map=int, text=int, default=int, borrowed=int) -> int:
+    # The key is borrowed.
+    rt_map_entry_text(map=int, text=int, default=int) -> int:
         hash = self.hash_text(text)
         entry = self.find_text_entry(map, text, hash)
         if entry == 0:
-            if borrowed != 0:
-                self.rt_retain(text)
-            entry = self.add_word_entry(map, hash, text, default)
-        elif borrowed == 0:
-            self.rt_release(text)
+            self.rt_retain(text)
+            return self.new_word_value(map, hash, text, default)
         return entry + MapEntry.value
 
-    add_word_entry(map=int, hash=int, key=int, value=int) -> int:
+    new_word_value(map=int, hash=int, key=int, value=int) -> int:
         entry = self.add_entry(map, hash)
         Memory.store_64(entry + MapEntry.key, key)
         Memory.store_64(entry + MapEntry.value, value)
-        return entry
+        return entry + MapEntry.value
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)

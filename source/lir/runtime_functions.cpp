@@ -153,7 +153,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapEntryNumber, {"rt_map_entry_number", {Object, Int64}, Int64}},
     {F::MapEntry, {"rt_map_entry", {Object, Address, Address, Int64}, Address}},
     {F::MapEntryWord, {"rt_map_entry_word", {Object, Int64, Int64}, Address}},
-    {F::MapEntryText, {"rt_map_entry_text", {Object, String, Int64, Int64}, Address}},
+    {F::MapEntryText, {"rt_map_entry_text", {Object, String, Int64}, Address}},
     {F::MapFailKey, {"rt_map_fail_key", {Object, Address, Location}}},
     {F::MapFailWordKey, {"rt_map_fail_word_key", {Object, Int64, Location}}},
     {F::MapCopy, {"rt_map_copy", {Object}, Object}},

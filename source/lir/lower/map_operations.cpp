@@ -67,16 +67,17 @@ bool hasWordEntries(CodegenState& state, Id<Type> map) {
   return isScalarKeyType(state, row.second) && (isWordKey(kind) || kind == KeyKind::String);
 }
 
-/// `value` is for an entry that is new.
+/// The address of the value of the key; `value` is for a new entry.
 Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> value) {
-  Id<Type> type = state.context.types[operandType(state, node, 0)].second;
-  MapKey key = mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText,
-                      RuntimeFunction::MapEntry);
-  std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value,
-                                     loadBits(state, type, value)};
-  if (key.function == RuntimeFunction::MapEntryText)
-    arguments.push_back(constInt64(state, node.integer == 1 ? 1 : 0));
-  return callRuntimeFunction(state, key.function, arguments);
+  const Type& map = state.context.types[operandType(state, node, 0)];
+  MapKey key =
+      mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, {});
+  Id<LirNode> place = callRuntimeFunction(
+      state, key.function,
+      {operandValue(state, node, 0), key.value, loadBits(state, map.second, value)});
+  bool isBorrowed = node.integer == 1;
+  if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
+  return place;
 }
 
 }  // namespace
