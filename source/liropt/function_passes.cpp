@@ -94,11 +94,13 @@ void finishFunction(LirOptimizer& optimizer) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
     runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
+    runPass(optimizer, "separateNextCounters", separateNextCounters);
   }
   if (!changed) return;
   simplifyToFixpoint(optimizer);
