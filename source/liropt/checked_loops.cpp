@@ -24,7 +24,9 @@ struct SteadyIndex {
   int64_t growth = 0;
   Id<LirNode> factor{};  // none: 1
   std::vector<Id<LirNode>> addends{};
-  Id<LirNode> highest{};  // in place of all that: what the index never exceeds
+  // In place of all that:
+  Id<LirNode> highest{};  // what the index never exceeds
+  Id<LirNode> divisor{};  // what it is a remainder of: it is below this if that is positive
 };
 
 /// A branch out of the loop that a copy can do without when something holds before the loop.
@@ -247,8 +249,10 @@ bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (readSum(loop, test.value, test.index)) {
     return test.index.counter && !(loop.step && test.index.factor);
   }
-  test.index = {.highest = highestValue(loop, test.value)};
-  return bool(test.index.highest);
+  Id<LirNode> divisor = divisorOfRemainder(loop.optimizer, test.value);
+  if (divisor && !isSteady(loop, divisor)) divisor = {};
+  test.index = {.highest = highestValue(loop, test.value), .divisor = divisor};
+  return test.index.highest || test.index.divisor;
 }
 
 // --- Ways out ---
@@ -448,6 +452,12 @@ Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const Count
     writer.require(test.code, writer.before(index.highest), length);
     return {};
   }
+  if (index.divisor) {
+    Id<LirNode> divisor = writer.before(index.divisor);
+    writer.require(LirCompareCode::SignedGreater, divisor, writer.number(0));
+    writer.require(LirCompareCode::UnsignedLessOrEqual, divisor, length);
+    return {};
+  }
   if (index.factor) {
     writer.require(LirCompareCode::UnsignedLess, writer.before(index.factor),
                    writer.number(smallNumber));
@@ -564,6 +574,7 @@ bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
   bool changed = false;
   for (int rounds = 0; rounds < maximumLoops; rounds++) {
     buildBlockGraph(optimizer);
+    joinLoopEntries(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
     std::vector<uint8_t> isHeader(optimizer.graph.blocks.size());
     for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;

@@ -99,11 +99,11 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
-    runPass(optimizer, "separateNextCounters", separateNextCounters);
   }
+  changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
+  runPass(optimizer, "separateNextCounters", separateNextCounters);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

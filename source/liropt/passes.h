@@ -121,9 +121,12 @@ bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
-/// Lets loops in which each division waits for the last one branch to what hardly ever has to be
-/// corrected, so that the others need not wait for it.
-bool shortenDivisionChains(LirOptimizer& optimizer);
+/// Branches to what hardly ever has to be corrected, so that the other divisions need not wait for
+/// it.
+bool branchToPlainDivisions(LirOptimizer& optimizer);
+/// The divisor when the value is a remainder that is rounded down and never negative for a positive
+/// one; none for others.
+Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 
