@@ -35,17 +35,12 @@ struct LoopTest {
   Id<LirBlock> inside{};
   Id<LirNode> condition{};
   bool staysWhenTrue = false;
+  bool isRepeated = false;  // the test at the end of the round does the same
   // When the condition is not the same in each round: what says that an index is below a length.
   Id<LirNode> value{};
   LirCompareCode code = LirCompareCode::UnsignedLess;
   SteadyIndex index{};
   Id<LirNode> length{};
-};
-
-/// Another way out of the loop.
-struct SideExit {
-  Id<LirBlock> block{};
-  Id<LirBlock> target{};
 };
 
 /// A loop that counts up in equal steps and leaves at the limit at the latest. The limit may itself
@@ -67,7 +62,7 @@ struct CheckedLoop {
   std::vector<Id<LirNode>> writers{};    // that may change memory
   Map<Id<LirNode>, bool> steadyLoads{};  // that the first round surely reaches: the same in each
   std::vector<LoopTest> tests{};         // in the order in which the first round comes to them
-  std::vector<SideExit> sideExits{};
+  std::vector<Id<LirNode>> otherConditions{};  // of all other ways out but the one at the end
 
   Id<LirBlock> blockAt(int position) const { return optimizer.graph.blocks[size_t(position)]; }
   bool holds(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
@@ -281,6 +276,69 @@ bool readTest(CheckedLoop& loop, Id<LirBlock> outside, LoopTest& test) {
   return (test.code == LirCompareCode::UnsignedLess || isSpace) && readIndex(loop, test);
 }
 
+/// A way out of the loop, through blocks that do nothing but merge values.
+struct ExitWay {
+  Id<LirBlock> from{};
+  Id<LirBlock> to{};
+  ValueMap values{};  // of the phis that it has passed
+};
+
+/// False when the next block does something.
+bool advance(const LirOptimizer& optimizer, ExitWay& way) {
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, way.to);
+  Id<LirNode> branch = terminatorOf(optimizer, way.to, LirOpKind::Branch);
+  if (!branch || optimizer.module.blocks[way.to].nodes.size() != phis.size() + 1) return false;
+  for (Id<LirNode> phi : phis) {
+    Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), way.from);
+    way.values.add(phi, mapped(way.values, value));
+  }
+  way.from = std::exchange(way.to, nodeAt(optimizer, branch).target);
+  return true;
+}
+
+/// Whether both ways lead to the same place with the same values.
+bool leadsToSameEnd(const LirOptimizer& optimizer, ExitWay way, const ExitWay& other) {
+  constexpr int maximumSteps = 4;
+  for (int step = 0; step <= maximumSteps; step++) {
+    ExitWay second = other;
+    for (int otherStep = 0; otherStep <= maximumSteps; otherStep++) {
+      if (way.to == second.to) {
+        std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, way.to);
+        return std::all_of(phis.begin(), phis.end(), [&](Id<LirNode> phi) {
+          const LirNode& node = nodeAt(optimizer, phi);
+          return mapped(way.values, lirPhiValueFor(optimizer.module, node, way.from)) ==
+                 mapped(second.values, lirPhiValueFor(optimizer.module, node, second.from));
+        });
+      }
+      if (!advance(optimizer, second)) break;
+    }
+    if (!advance(optimizer, way)) return false;
+  }
+  return false;
+}
+
+/// Whether the branch leaves the loop when the next step would reach the limit, right before the
+/// test at the end asks the same. Only a counter that overflows tells the two apart.
+bool isRepeatedAtEnd(const CheckedLoop& loop, Id<LirBlock> outside, const LoopTest& test) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode& compare = nodeAt(optimizer, test.condition);
+  if (!loop.step || loop.falling || test.staysWhenTrue || compare.kind != LirOpKind::IntCompare ||
+      compareCode(compare) != LirCompareCode::UnsignedLessOrEqual) {
+    return false;
+  }
+  bool isStep = compare.b == loop.step ||
+                (isIntConstant(optimizer, compare.b) && isIntConstant(optimizer, loop.step) &&
+                 signedConstant(optimizer, compare.b) == signedConstant(optimizer, loop.step));
+  const LirNode& distance = nodeAt(optimizer, compare.a);
+  Id<LirBlock> latch = loop.blockAt(loop.latch);
+  const std::vector<Id<LirNode>>& last = optimizer.module.blocks[latch].nodes;
+  return isStep && distance.kind == LirOpKind::Subtract && distance.a == loop.limit &&
+         distance.b == loop.counter && test.inside == latch &&
+         std::all_of(last.begin(), last.end() - 1,
+                     [&](Id<LirNode> node) { return isNumberable(optimizer, node); }) &&
+         leadsToSameEnd(optimizer, {test.block, outside}, {latch, loop.exit});
+}
+
 /// Sorts the ways out of the block but the one at the end of the loop. False when there are too
 /// many.
 bool sortExits(CheckedLoop& loop, int position) {
@@ -293,17 +351,18 @@ bool sortExits(CheckedLoop& loop, int position) {
     Id<LirBlock> block = loop.blockAt(position);
     Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
     if (!choice || loop.tests.size() == maximumTests ||
-        loop.tests.size() + loop.sideExits.size() == maximumExits) {
+        loop.tests.size() + loop.otherConditions.size() == maximumExits) {
       return false;
     }
     const LirNode& branch = nodeAt(optimizer, choice);
     bool staysWhenTrue = branch.falseTarget == outside;
     LoopTest test{block, staysWhenTrue ? branch.target : branch.falseTarget, branch.a,
                   staysWhenTrue};
-    if (readTest(loop, outside, test)) {
+    test.isRepeated = isRepeatedAtEnd(loop, outside, test);
+    if (test.isRepeated || readTest(loop, outside, test)) {
       loop.tests.push_back(std::move(test));
     } else {
-      loop.sideExits.push_back({block, outside});
+      loop.otherConditions.push_back(branch.a);
     }
   }
   return true;
@@ -320,6 +379,23 @@ int nextInLoop(const CheckedLoop& loop, int position) {
   return next;
 }
 
+/// Whether the copy leaves out enough of its work. It always does when it then checks no index.
+bool isWorthCopy(const CheckedLoop& loop) {
+  constexpr size_t nodesForTest = 20;
+  const LirOptimizer& optimizer = loop.optimizer;
+  auto isIndexTest = [](const LoopTest& test) { return bool(test.value); };
+  auto tests = size_t(std::count_if(loop.tests.begin(), loop.tests.end(), isIndexTest));
+  bool isComplete =
+      std::none_of(loop.otherConditions.begin(), loop.otherConditions.end(), [&](Id<LirNode> id) {
+        const LirNode& test = nodeAt(optimizer, id);
+        return test.kind == LirOpKind::IntCompare &&
+               compareCode(test) == LirCompareCode::UnsignedLess;
+      });
+  size_t nodes = 0;
+  for (int block : loop.blocks) nodes += optimizer.module.blocks[loop.blockAt(block)].nodes.size();
+  return tests > 0 && (isComplete || nodes <= nodesForTest * tests);
+}
+
 /// False when the loop checks no index that it need not.
 bool findTests(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -333,7 +409,7 @@ bool findTests(CheckedLoop& loop) {
   // As long as nothing but these tests can end the first round, what it loads can be loaded before.
   std::vector<uint8_t> isSorted(loop.contains.size());
   int position = optimizer.blockPosition[loop.header];
-  while (position >= 0 && !isSorted[size_t(position)] && loop.sideExits.empty()) {
+  while (position >= 0 && !isSorted[size_t(position)] && loop.otherConditions.empty()) {
     noteSteadyLoads(loop, position);
     isSorted[size_t(position)] = 1;
     if (!sortExits(loop, position)) return false;
@@ -342,8 +418,7 @@ bool findTests(CheckedLoop& loop) {
   for (int other : loop.blocks) {
     if (!isSorted[size_t(other)] && !sortExits(loop, other)) return false;
   }
-  return std::any_of(loop.tests.begin(), loop.tests.end(),
-                     [](const LoopTest& test) { return bool(test.value); });
+  return isWorthCopy(loop);
 }
 
 // --- The tests before the loop ---
@@ -490,6 +565,7 @@ FirstValues writeTests(TestWriter& writer) {
   FirstValues firstValues;
   for (const LoopTest& test : loop.tests) {
     firstValues.emplace_back();
+    if (test.isRepeated) continue;
     if (!test.value) {
       writer.require(writer.before(test.condition), test.staysWhenTrue);
     } else if (loop.falling) {

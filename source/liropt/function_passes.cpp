@@ -87,6 +87,11 @@ void finishFunction(LirOptimizer& optimizer) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+      mergeEqualValues(optimizer);
+    }
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);

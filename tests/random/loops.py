@@ -102,6 +102,8 @@ class Writer:
             self.line(depth, f"{name} = {start}")
             self.line(depth, f"while {name} {self.pick('<', '<', '<=', '!=') if step > 0 else '>'} {end}:")
         else:
+            if self.random.random() < 0.2:
+                step = self.pick("k", "m", "k - m", "3")
             self.line(depth, f"for {name} in range({start}, {end}{'' if step == 1 else f', {step}'}):")
         # This one changes with each round and soon leaves a list, whatever the others do.
         self.line(depth + 1, f"sum += {self.pick('xs', 'ys', 'self.xs')}[{name}{self.offset()}]")
