@@ -278,6 +278,7 @@ struct LirFunction {
   SourceLocation location{};
   bool keep = false;        // stays even when nothing refers to it
   bool keepInUnit = false;  // has a body that other units may call
+  bool isRare = false;      // runs once at most: better short than fast
   LirCallConvention convention = LirCallConvention::Own;
   Id<LirSignature> signature{};
 };

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "liropt/block_copies.h"
 #include "liropt/passes.h"
 
 namespace rung {

@@ -64,10 +64,12 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(
-      optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
-      simplify);
-  if (changed) {
+  bool changed = runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify);
+  if (changed) mergeEqualValues(optimizer);
+  if (runPass(
+          optimizer, "shortenAppends",
+          [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
+    changed = true;
     mergeEqualValues(optimizer);
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
@@ -91,6 +93,11 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
+    }
+    // An outer loop may follow when its body has become short.
+    while (runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "applySignFacts", applySignFacts, simplify);
     }
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "liropt/block_copies.h"
 #include "liropt/passes.h"
 
 // A range whose step is a variable may go up or down, and asks twice in each round which way it

@@ -35,6 +35,8 @@ void simplifyToFixpoint(LirOptimizer& optimizer);
 // --- Values ---
 
 bool foldConstants(LirOptimizer& optimizer);
+/// Whether the compare holds for two numbers of so many bits.
+bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
@@ -102,6 +104,9 @@ bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
+/// Leads control past branches whose outcome is known where it comes from, also when other values
+/// meet in front of them.
+bool bypassKnownBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -118,6 +123,9 @@ bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes
 /// this.
 bool separateNextCounters(LirOptimizer& optimizer);
+/// Puts the rounds of loops that compute with floats behind each other where these are few and
+/// always as many.
+bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check

@@ -1,6 +1,4 @@
-#include "liropt/block_copies.h"
-
-#include <algorithm>
+#include "liropt/editing.h"
 
 namespace rung {
 namespace {
@@ -51,8 +49,7 @@ Id<LirNode> valueAtStart(CopyMerger& merger, Id<LirNode> value, int block) {
 void extendPhis(LirOptimizer& optimizer, const BlockCopies& copies) {
   Set<Id<LirBlock>> isCopy;
   for (const auto& [original, copy] : copies.blocks) isCopy.add(copy);
-  for (Id<LirBlock> original : copies.originals) {
-    Id<LirBlock> copy = *copies.blocks.find(original);
+  for (const auto& [original, copy] : copies.blocks) {
     Set<Id<LirBlock>> targets;
     for (Id<LirBlock> target :
          lirSuccessors(optimizer.module, nodeAt(optimizer, blockTerminator(optimizer, copy)))) {
@@ -69,37 +66,10 @@ void extendPhis(LirOptimizer& optimizer, const BlockCopies& copies) {
 
 }  // namespace
 
-BlockCopies copyBlocks(LirOptimizer& optimizer, std::vector<Id<LirBlock>> originals) {
-  BlockCopies copies;
-  for (Id<LirBlock> block : originals) {
-    std::vector<Id<LirNode>> nodes;
-    for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      nodes.push_back(copyNode(optimizer, node));
-      copies.values.add(node, nodes.back());
-    }
-    copies.blocks.add(block, newBlock(optimizer, std::move(nodes)));
-  }
-  for (const auto& [original, copy] : copies.blocks) {
-    for (Id<LirNode> id : nodesOf(optimizer, copy)) {
-      mapOperands(optimizer, id, copies.values);
-      LirNode& node = nodeAt(optimizer, id);
-      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
-        if (*target) *target = copies.blocks.valueOr(*target, *target);
-      }
-      for (Id<LirBlock>& block : lirBlocks(optimizer.module, node)) {
-        block = copies.blocks.valueOr(block, block);
-      }
-    }
-  }
-  copies.originals = std::move(originals);
-  growNodeTables(optimizer);
-  return copies;
-}
-
 void mergeBehindCopies(LirOptimizer& optimizer, const BlockCopies& copies) {
   extendPhis(optimizer, copies);
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  for (Id<LirBlock> block : copies.originals) blocks.push_back(*copies.blocks.find(block));
+  for (const auto& [original, copy] : copies.blocks) blocks.push_back(copy);
   setBlocks(optimizer, std::move(blocks));
   buildBlockGraph(optimizer);
 
