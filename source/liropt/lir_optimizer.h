@@ -52,6 +52,7 @@ struct KnownFunctions {
   Id<LirFunction> sinePair{};
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
+  Id<LirFunction> mapFindWords{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.

@@ -29,7 +29,7 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
     RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
     RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -61,7 +61,8 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .cosine = find(RuntimeFunction::MathCos),
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
-                     .mapFindText = find(RuntimeFunction::MapFindText)};
+                     .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindWords = find(RuntimeFunction::MapFindWords)};
 }
 
 /// Callees come before their callers, except in circles.
