@@ -44,6 +44,7 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAt{};
+  Id<LirFunction> stringEquals{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};

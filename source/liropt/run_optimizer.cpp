@@ -54,6 +54,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAt = find(RuntimeFunction::StringAt),
+                     .stringEquals = find(RuntimeFunction::StringEquals),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
@@ -167,6 +168,7 @@ void copySearches(LirOptimizer& optimizer) {
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   runFunctionPasses(optimizer);
+  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
   if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
