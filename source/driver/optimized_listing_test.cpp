@@ -92,7 +92,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
-           {"Main_corners", "copy", 3, 0},
+           {"Main_corners", "copy", 0, 0},
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},

@@ -89,6 +89,11 @@ void finishFunction(LirOptimizer& optimizer) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+      mergeEqualValues(optimizer);
+    }
     // An outer loop may follow when its body has become short.
     while (runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) {
       mergeEqualValues(optimizer);
@@ -101,14 +106,16 @@ void finishFunction(LirOptimizer& optimizer) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
   }
+  changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
+  runPass(optimizer, "separateNextCounters", separateNextCounters);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

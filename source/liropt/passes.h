@@ -118,6 +118,11 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Gives loops over ranges whose step is a variable a copy for the way up.
+bool separateDirections(LirOptimizer& optimizer);
+/// Lets the counters of loops keep their registers from round to round. What numbers values undoes
+/// this.
+bool separateNextCounters(LirOptimizer& optimizer);
 /// Puts the rounds of loops that compute with floats behind each other where these are few and
 /// always as many.
 bool unrollShortLoops(LirOptimizer& optimizer);
@@ -126,9 +131,12 @@ bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
-/// Lets loops in which each division waits for the last one branch to what hardly ever has to be
-/// corrected, so that the others need not wait for it.
-bool shortenDivisionChains(LirOptimizer& optimizer);
+/// Branches to what hardly ever has to be corrected, so that the other divisions need not wait for
+/// it.
+bool branchToPlainDivisions(LirOptimizer& optimizer);
+/// The divisor when the value is a remainder that is rounded down and never negative for a positive
+/// one; none for others.
+Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 

@@ -256,6 +256,17 @@ void lowerReturn(CodegenState& state, const IrNode& node) {
   lirReturn(module, argumentValue(state, slot, type));
 }
 
+/// The local gets the address of the record instead of a copy.
+void lowerView(CodegenState& state, const IrNode& node) {
+  if (node.kind == IrNodeKind::Default) return;  // nobody reads it
+  Id<LirNode> address =
+      node.kind == IrNodeKind::Load ? operandValue(state, node, 0) : operandSlot(state, node, 0);
+  lirStore(state.module, Pointer, address, state.localSlots[size_t(node.destination.index)]);
+  if (node.kind == IrNodeKind::CopyRetain) {
+    retainValueAt(state, destinationType(state, node), address);
+  }
+}
+
 }  // namespace
 
 void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
@@ -264,6 +275,7 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
   auto slotOf = [&](int i) { return operandSlot(state, node, i); };
   auto blockAt = [&](int32_t position) { return state.blockMap[size_t(position)]; };
   state.currentLocation = node.location;
+  if (node.destination && isView(state, node.destination)) return lowerView(state, node);
   switch (node.kind) {
     case IrNodeKind::Constant: return lowerConstant(state, node);
     case IrNodeKind::Copy:
