@@ -49,6 +49,7 @@ struct KnownFunctions {
   Id<LirFunction> sine{};
   Id<LirFunction> cosine{};
   Id<LirFunction> sinePair{};
+  Id<LirFunction> unpackData{};  // which the linker takes out when no data is packed
 };
 
 /// How much a call may cost to be replaced by the body of its callee.

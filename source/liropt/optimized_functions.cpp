@@ -25,9 +25,10 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair] = known;
+  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair, unpackData] =
+      known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair}) {
+       {stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair, unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

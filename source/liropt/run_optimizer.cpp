@@ -57,7 +57,8 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
-                     .sinePair = find(RuntimeFunction::MathSinePair)};
+                     .sinePair = find(RuntimeFunction::MathSinePair),
+                     .unpackData = find(RuntimeFunction::UnpackData)};
 }
 
 /// Callees come before their callers, except in circles.
