@@ -236,29 +236,10 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
 
 /// The blocks of the current function once more, belonging to none.
 std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer) {
-  ValueMap values;
-  Map<Id<LirBlock>, Id<LirBlock>> blocks;
+  const std::vector<Id<LirBlock>>& body = currentBlocks(optimizer);
+  BlockCopies copy = copyBlocks(optimizer, body);
   std::vector<Id<LirBlock>> copies;
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    std::vector<Id<LirNode>> nodes;
-    for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      nodes.push_back(copyNode(optimizer, node));
-      values.add(node, nodes.back());
-    }
-    copies.push_back(newBlock(optimizer, std::move(nodes)));
-    blocks.add(block, copies.back());
-  }
-  for (Id<LirBlock> copy : copies) {
-    for (Id<LirNode> id : nodesOf(optimizer, copy)) {
-      mapOperands(optimizer, id, values);
-      LirNode& node = nodeAt(optimizer, id);
-      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
-        if (*target) *target = blocks.valueOr(*target, {});
-      }
-      for (Id<LirBlock>& block : lirBlocks(optimizer.module, node))
-        block = blocks.valueOr(block, {});
-    }
-  }
+  for (Id<LirBlock> block : body) copies.push_back(*copy.blocks.find(block));
   return copies;
 }
 
@@ -490,7 +471,8 @@ bool inlineCalls(LirOptimizer& optimizer) {
     for (; place.index < nodes.size(); place.index++) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
-      if (!callee || callee == optimizer.function ||
+      if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
+          optimizer.copiesSearches != (callee == optimizer.known.mapFindWord) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }

@@ -26,9 +26,10 @@ constexpr RuntimeFunction endingFunctions[] = {
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
-    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,   RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2, RuntimeFunction::StringFindChar,
+    RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -53,11 +54,15 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAt = find(RuntimeFunction::StringAt),
+                     .stringEquals = find(RuntimeFunction::StringEquals),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
                      .sinePair = find(RuntimeFunction::MathSinePair),
+                     .mapFindWord = find(RuntimeFunction::MapFindWord),
+                     .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindWords = find(RuntimeFunction::MapFindWords),
                      .unpackData = find(RuntimeFunction::UnpackData)};
 }
 
@@ -154,9 +159,18 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
+/// Searches are copied last: until then equal ones can become one.
+void copySearches(LirOptimizer& optimizer) {
+  optimizer.copiesSearches = true;
+  if (runPass(optimizer, "inlineCalls", inlineCalls)) runFunctionPasses(optimizer);
+  optimizer.copiesSearches = false;
+}
+
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   runFunctionPasses(optimizer);
+  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
+  if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
