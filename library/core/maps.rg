@@ -92,9 +92,12 @@ extend Runtime:
 
     hash_words(start=int, size=int) -> int:
         hash = size
-        for at in range(0, size, 8):
-            hash = self.hash_step(hash ^ Memory.load_i64(start + at))
-        return self.hash_word(hash)
+        at = start
+        while at < start + size:
+            word = Memory.load_i64(at)
+            hash = self.hash_step(hash ^ word ^ (word >> 32 & 0xffffffff))
+            at += 8
+        return hash | -0x8000000000000000
 
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:
