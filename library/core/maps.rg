@@ -181,7 +181,7 @@ extend Runtime:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
-                    if own == text or self.same_text(own, text):
+                    if own == text or self.rt_string_equals(own, text):
                         return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)

@@ -70,7 +70,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::CharFromString, {"rt_char_from_string", {String, Location}, Int32}},
     {F::CharFromInt, {"rt_char_from_int", {Int64, Location}, Int32}},
     {F::StringEmpty, {"rt_string_empty", {}, String}},
-    {F::StringEquals, {"rt_string_equals", {String, String}, Int8}},
+    {F::StringEquals, {"rt_string_equals", {Object, Object}, Int8}},
     {F::StringCompare, {"rt_string_compare", {String, String}, Int64}},
     {F::StringHash, {"rt_string_hash", {String}, Int64}},
     {F::StringClone, {"rt_string_clone", {String}, String}},
@@ -296,6 +296,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::LibraryOpen, {"rt_library_open", {Address, Address, Address, Int8}, Address}},
     {F::LibrarySymbol, {"rt_library_symbol", {Address, Address, Address, Address, Int8}, Address}},
     // Start, end, stacks, platforms.
+    {F::UnpackData, {"rt_unpack_data", {}}},
     {F::Start, {"rt_start", {Descriptor, Int64}, Object}},
     {F::StartServices, {"rt_start_services", {}}},
     {F::Shutdown, {"rt_shutdown", {}}},

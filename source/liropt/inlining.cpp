@@ -76,7 +76,7 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
-  if (facts.cost < 0) return false;
+  if (facts.cost < 0 || callee == optimizer.known.unpackData) return false;
   int64_t mostHere = place.isDoomed                                          ? maximumDoomedCost
                      : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
                                                                              : INT64_MAX;
@@ -471,7 +471,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
     for (; place.index < nodes.size(); place.index++) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
-      if (!callee || callee == optimizer.function ||
+      if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
           optimizer.copiesSearches != (callee == optimizer.known.mapFindWord) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;

@@ -44,6 +44,7 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAt{};
+  Id<LirFunction> stringEquals{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};
@@ -52,6 +53,7 @@ struct KnownFunctions {
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
   Id<LirFunction> mapFindWords{};
+  Id<LirFunction> unpackData{};  // which the linker takes out when no data is packed
 };
 
 /// How much a call may cost to be replaced by the body of its callee.

@@ -63,6 +63,8 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// Compares texts with short constants without a call.
+bool compareShortTexts(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Follows an address that lies a distance behind another one, or comes back from a call, to a node

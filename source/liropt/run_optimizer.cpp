@@ -54,6 +54,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAt = find(RuntimeFunction::StringAt),
+                     .stringEquals = find(RuntimeFunction::StringEquals),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
@@ -61,7 +62,8 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
                      .mapFindText = find(RuntimeFunction::MapFindText),
-                     .mapFindWords = find(RuntimeFunction::MapFindWords)};
+                     .mapFindWords = find(RuntimeFunction::MapFindWords),
+                     .unpackData = find(RuntimeFunction::UnpackData)};
 }
 
 /// Callees come before their callers, except in circles.
@@ -167,6 +169,7 @@ void copySearches(LirOptimizer& optimizer) {
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   runFunctionPasses(optimizer);
+  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
   if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);

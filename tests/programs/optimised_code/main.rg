@@ -343,6 +343,7 @@ Main:
         table.add_row(3, 3, -1.0)
         table.add_row(4, 0, 2.0)
         print(table.cells)
+        print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
@@ -378,6 +379,16 @@ Main:
             elif text[i] == char(" "):
                 count += 100
         return count
+
+    # Short constants are compared as numbers.
+    signs_of(words=[string]) -> int:
+        sum = 0
+        for word in words:
+            if word == "plus":
+                sum += 1
+            elif word == "minus":
+                sum -= 1
+        return sum
 
     # Quotients and remainders of the same numbers, in either order.
     parts(value=int, divisor=int) -> int:
