@@ -202,6 +202,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::FailLibraryFunction, {"rt_fail_library_function", {Address, Address}}},
     {F::FailStack, {"rt_fail_stack", {}}},
     {F::FailCompact, {"rt_fail_compact", {}}},
+    {F::AppendCallerPosition, {"rt_append_caller_position", {Address}}},
     {F::Exit, {"rt_exit", {Int64}}},
     // Channels and tasks.
     {F::ChannelNew, {"rt_channel_new", {Descriptor, Int64}, Object}},
