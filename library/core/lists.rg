@@ -11,15 +11,14 @@ extend Runtime:
     rt_list_new(element=int) -> int:
         chain = self.spare_lists(element)
         list = Memory.load_i64(chain)
-        if list == 0:
-            return self.new_list(element)
-        Memory.store_64(chain, Memory.load_i64(list))
-        if Memory.load_i64(list + ListObject.element) != element:
+        if list != 0:
+            Memory.store_64(chain, Memory.load_i64(list))
+            if Memory.load_i64(list + ListObject.element) == element:
+                Memory.store_64(list, 1)
+                Memory.store_64(list + ListObject.count, 0)
+                return list
             self.end_list(list)
-            return self.new_list(element)
-        Memory.store_64(list, 1)
-        Memory.store_64(list + ListObject.count, 0)
-        return list
+        return self.new_list(element)
 
     # A list without a buffer.
     new_list(element=int) -> int:
