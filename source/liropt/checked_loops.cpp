@@ -30,6 +30,7 @@ struct IndexCheck {
   Id<LirNode> value{};
   SteadyIndex index{};
   Id<LirNode> length{};
+  SteadyIndex growth{};  // of a length that grows in step with the counter
 };
 
 /// A branch out of the loop with the same answer in each round.
@@ -170,6 +171,14 @@ bool readIndex(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
   return (isFirst || node.b == loop.counter) && !loop.holds(index.factor);
 }
 
+/// Whether the length stays the same, or grows by 1 in each round as that of a list to which the
+/// loop pushes.
+bool readLength(const CheckedLoop& loop, IndexCheck& check) {
+  if (!loop.holds(check.length)) return true;
+  return !loop.step && !loop.falling && readIndex(loop, check.length, check.growth) &&
+         check.growth.counters == 1 && !check.growth.factor;
+}
+
 /// Sorts the ways out but the one at the end. False when there is no check.
 bool findChecks(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -191,20 +200,20 @@ bool findChecks(CheckedLoop& loop) {
         continue;
       }
       const LirNode& test = nodeAt(optimizer, branch.a);
+      IndexCheck check{.block = block, .passed = branch.target, .value = test.a, .length = test.b};
       if (branch.falseTarget != loop.blockAt(successor) || test.kind != LirOpKind::IntCompare ||
-          compareCode(test) != LirCompareCode::UnsignedLess || loop.holds(test.b) ||
-          nodeAt(optimizer, test.a).type != LirValueType::Int64) {
+          compareCode(test) != LirCompareCode::UnsignedLess ||
+          nodeAt(optimizer, test.a).type != LirValueType::Int64 || !readLength(loop, check)) {
         loop.sideExits.push_back({block, loop.blockAt(successor)});
         continue;
       }
-      IndexCheck check{.block = block, .passed = branch.target, .value = test.a, .length = test.b};
       if (loop.falling) {
         if (test.a != loop.counter && test.a != loop.falling) return false;
         loop.checks.push_back(std::move(check));
         continue;
       }
       if (!readIndex(loop, test.a, check.index) || check.index.counters != 1) return false;
-      if (loop.step && check.index.factor) return false;
+      if ((loop.step || check.growth.counters > 0) && check.index.factor) return false;
       loop.checks.push_back(std::move(check));
     }
   }
@@ -230,7 +239,8 @@ std::optional<std::vector<LaterUse>> findLaterUses(CheckedLoop& loop, const Domi
   while (!work.empty()) {
     int block = work.back();
     work.pop_back();
-    if (std::exchange(isBehind[size_t(block)], 1)) continue;
+    // Control that comes back into the loop leaves it with new values.
+    if (loop.contains[size_t(block)] || std::exchange(isBehind[size_t(block)], 1)) continue;
     for (int successor : graph.successors[size_t(block)]) work.push_back(successor);
   }
   std::vector<LaterUse> uses;
@@ -348,7 +358,9 @@ FirstValues writeTests(TestWriter& writer) {
     }
     // The index grows by less than 2^62 on its way, so it passes every length that it exceeds.
     Id<LirNode> lastIndex = writer.indexAt(check.index, last);
-    writer.require(LirCompareCode::UnsignedLess, lastIndex, check.length);
+    Id<LirNode> length =
+        check.growth.counters > 0 ? writer.indexAt(check.growth, last) : check.length;
+    writer.require(LirCompareCode::UnsignedLess, lastIndex, length);
     Id<LirNode> firstIndex = writer.indexAt(check.index, loop.start);
     writer.require(LirCompareCode::UnsignedLessOrEqual, firstIndex, lastIndex);
     firstValues.push_back(check.index.factor ? firstIndex : Id<LirNode>{});

@@ -170,6 +170,13 @@ Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> id) {
   return symbol.kind == LirSymbolKind::Function ? Id<LirFunction>{symbol.row} : Id<LirFunction>{};
 }
 
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return nodes.size() == 2 && terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
+         optimizer.module.compactCallTarget &&
+         calleeFunction(optimizer, nodes[0]) == optimizer.module.compactCallTarget;
+}
+
 SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address) {
   SplitAddress result{address, 0};
   for (int steps = 0; steps < 16 && result.base; steps++) {

@@ -113,6 +113,9 @@ void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> bl
 
 /// The function of the module that a direct call names; none for other nodes.
 Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the block does nothing but end the program without naming a place: it does not matter
+/// which of several such failures comes first.
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block);
 
 struct SplitAddress {
   Id<LirNode> base{};
