@@ -17,6 +17,7 @@ constexpr size_t maximumTextSize = 8;
 constexpr size_t maximumAppends = 16;  // in a loop; outside of such loops, in a function
 constexpr size_t maximumObjects = 4;   // that a loop appends to
 constexpr int maximumAdditions = 16;   // between an object and an address in it
+constexpr int maximumWay = 8;          // blocks from where a list is made to the loop that fills it
 
 struct AppendCall {
   Id<LirBlock> block{};
@@ -37,6 +38,7 @@ struct AppendingLoop {
   bool isTestedBehind = false;  // the first round comes without a test
   int filler = -1;              // the byte that makes up what it pushes, when it does nothing else
   bool hasRoom = false;         // each round finds room for its push; see `writeRounds`
+  int64_t firstCount = -1;      // how many elements the list has before the loop; -1: unknown
 };
 
 struct AppendState {
@@ -408,6 +410,42 @@ void examineCounter(const AppendState& state, int index, std::span<AppendingLoop
   for (size_t i = 0; i < found.size(); i++) found[i].filler = fillers[i];
 }
 
+/// The only block outside of the loop that leads to its header; -1 when there are several.
+int entryOf(const AppendState& state, int index) {
+  int entry = -1;
+  for (int block : state.optimizer.graph.predecessors[size_t(state.loops[size_t(index)].header)]) {
+    if (state.isInLoop(block, index)) continue;
+    if (entry >= 0) return -1;
+    entry = block;
+  }
+  return entry;
+}
+
+/// How many elements a list has before the loop that was made a short way before it; -1 when that
+/// is not known.
+int64_t countBefore(const AppendState& state, int index, Id<LirNode> list) {
+  const LirOptimizer& optimizer = state.optimizer;
+  if (!isPrivateList(state, index, list)) return -1;
+  int64_t count = 0;
+  int block = state.loops[size_t(index)].header;
+  for (int i = 0; i < maximumWay; i++) {
+    const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
+    block = i == 0 ? entryOf(state, index) : before.size() == 1 ? before[0] : -1;
+    if (block < 0) return -1;
+    const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+    for (size_t at = nodes.size(); at-- > 0;) {
+      if (nodes[at] == list) return count;
+      const LirNode& node = nodeAt(optimizer, nodes[at]);
+      if (node.kind == LirOpKind::Store && placeInObject(optimizer, node.b).base == list) return -1;
+      std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, node);
+      if (node.kind != LirOpKind::Call || arguments.empty() || arguments[0] != list) continue;
+      if (pushedBytes(optimizer, nodes[at]) == 0) return -1;
+      count++;
+    }
+  }
+  return -1;
+}
+
 /// Whether all that the loop does with lists is one push to each in each round, so that it can run
 /// for as many rounds as there is room.
 bool pushesOnceEachRound(const AppendState& state, int index,
@@ -476,7 +514,7 @@ struct KeptState {
   Id<LirNode> characters{};  // of the string
   Id<LirNode> capacity{};    // of a string that must not be changed in place: -1
   Id<LirNode> data{};
-  Id<LirNode> distance{};    // of a list with room in each round: from the counter to its size
+  Id<LirNode> distance{};  // of a list with room in each round: from the counter to its size
 };
 
 /// How a loop goes on that has run for as many rounds as there was room.
@@ -561,17 +599,6 @@ void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept
   endText(writer, text, lirLoad(module, Pointer, kept.data), size,
           lirLoad(module, Int64, kept.characters));
   lirBranch(module, next);
-}
-
-/// The only block outside of the loop that leads to its header; -1 when there are several.
-int entryOf(const AppendState& state, int index) {
-  int entry = -1;
-  for (int block : state.optimizer.graph.predecessors[size_t(state.loops[size_t(index)].header)]) {
-    if (state.isInLoop(block, index)) continue;
-    if (entry >= 0) return -1;
-    entry = block;
-  }
-  return entry;
 }
 
 /// A bound of the loop. Constants may stand in no block yet.
@@ -744,6 +771,40 @@ void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept)
   lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
 }
 
+/// Gives the header's values that come from `from` phis of their own in the current block, where
+/// control also comes back from behind the loop.
+void writeOuterPhis(Writer& writer, Id<LirBlock> header, Id<LirBlock> from, Id<LirBlock> end,
+                    RoundsWithRoom& rounds) {
+  LirOptimizer& optimizer = writer.optimizer;
+  rounds.again = writer.module.currentBlock;
+  for (Id<LirNode> phi : lirBlockPhis(writer.module, header)) {
+    Id<LirNode> value = lirPhiValueFor(writer.module, nodeAt(optimizer, phi), end);
+    Id<LirNode> outer = lirNewNode(writer.module, LirOpKind::Phi, nodeAt(optimizer, phi).type);
+    setPhiIncoming(optimizer, outer, {from}, {value});
+    removePhiIncoming(optimizer, phi, end);
+    addPhiIncoming(optimizer, phi, end, outer);
+    rounds.phis.push_back(outer);
+  }
+}
+
+/// Lets the list grow, and `lastRound` come down to the round for which it then has no room.
+void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, Id<LirNode> counter,
+              Id<LirNode> lastRound) {
+  LowIrModule& module = writer.module;
+  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
+  };
+  Id<LirNode> distance = lirLoad(module, Int64, kept.distance);
+  Id<LirNode> needed = writer.add(boundBefore(writer, loop.limit), distance);
+  lirCallFunction(module, writer.optimizer.known.listReserve, {loop.object, needed});
+  Id<LirNode> full = subtract(writer.word(loop.object, ListObject::capacity), distance);
+  Id<LirNode> last = lirLoad(module, Int64, lastRound);
+  // As distances from the counter, which cannot overflow.
+  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, subtract(last, counter),
+                                    subtract(full, counter));
+  lirStore(module, Int64, lirSelect(module, fits, last, full, Int64), lastRound);
+}
+
 /// Lets the lists grow before a loop that pushes to each of them once in each round, and the loop
 /// run only as long as there is room: then it comes back here. So it needs no tests for room.
 std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop> loops,
@@ -753,51 +814,53 @@ std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop
   const AppendingLoop& first = loops[0];
   Id<LirBlock> header = optimizer.graph.blocks[size_t(first.loop->header)];
   Id<LirBlock> end = beginBefore(writer, *first.loop, from);
-  rounds.again = module.currentBlock;
-  Id<LirNode> counter;
-  for (Id<LirNode> phi : lirBlockPhis(module, header)) {
-    Id<LirNode> value = lirPhiValueFor(module, nodeAt(optimizer, phi), end);
-    Id<LirNode> outer = lirNewNode(module, LirOpKind::Phi, nodeAt(optimizer, phi).type);
-    setPhiIncoming(optimizer, outer, {from}, {value});
-    removePhiIncoming(optimizer, phi, end);
-    addPhiIncoming(optimizer, phi, end, outer);
-    rounds.phis.push_back(outer);
-    if (phi == first.counter) counter = outer;
-  }
-  Id<LirNode> limit = boundBefore(writer, first.limit);
-  Id<LirNode> lastRound = writer.slot();
-  lirStore(module, Int64, limit, lastRound);
-  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
-  };
   std::vector<KeptState> kept;
   for (size_t i = 0; i < loops.size(); i++) {
     kept.push_back({.size = writer.slot(), .data = writer.slot(), .distance = writer.slot()});
   }
+  Id<LirNode> lastRound = writer.slot();
+
+  // The counter and the size of a list grow together, so that their distance stays the same.
+  Id<LirNode> isThere;  // none when that is known
+  Id<LirBlock> again = writer.block();
+  Id<LirBlock> before = writer.block();
+  auto storeDistance = [&](const AppendingLoop& loop, const KeptState& state, Id<LirNode> count) {
+    lirStore(module, Int64,
+             lirNewNode(module, LirOpKind::Subtract, Int64, count, boundBefore(writer, loop.start)),
+             state.distance);
+  };
   if (canBeNull(optimizer, first)) {  // then it is the only one
-    lirStore(module, Int64, subtract(writer.number(0), counter), kept[0].distance);
-    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
+    storeDistance(first, kept[0], writer.number(0));
     Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, first.object).type, 0);
-    writer.require(writer.compare(LirCompareCode::NotEqual, first.object, null), end);
+    isThere = writer.compare(LirCompareCode::NotEqual, first.object, null);
+    writer.require(isThere, before);
+  }
+  for (size_t i = 0; i < loops.size(); i++) {
+    storeDistance(loops[i], kept[i],
+                  loops[i].firstCount >= 0 ? writer.number(loops[i].firstCount)
+                                           : writer.word(loops[i].object, ListObject::count));
+  }
+  lirBranch(module, before);
+  writer.begin(before);
+  lirBranch(module, again);
+
+  writer.begin(again);
+  writeOuterPhis(writer, header, before, end, rounds);
+  std::span<const Id<LirNode>> phis = lirBlockPhis(module, header);
+  auto place = std::find(phis.begin(), phis.end(), first.counter) - phis.begin();
+  Id<LirNode> counter = rounds.phis[size_t(place)];
+  Id<LirNode> limit = boundBefore(writer, first.limit);
+  lirStore(module, Int64, limit, lastRound);
+  if (isThere) {
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
+    writer.require(isThere, end);
   }
   Id<LirBlock> ready = writer.block();
   writer.require(writer.compare(LirCompareCode::SignedLess, counter, limit), ready);
-  for (const AppendingLoop& loop : loops) {
-    Id<LirNode> count = writer.word(loop.object, ListObject::count);
-    Id<LirNode> left = subtract(limit, counter);
-    lirCallFunction(module, optimizer.known.listReserve, {loop.object, writer.add(count, left)});
-    Id<LirNode> room = subtract(writer.word(loop.object, ListObject::capacity), count);
-    Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLessOrEqual, left, room);
-    lirStore(module, Int64,
-             lirSelect(module, fits, lirLoad(module, Int64, lastRound), writer.add(counter, room),
-                       Int64),
-             lastRound);
-  }
+  for (size_t i = 0; i < loops.size(); i++) makeRoom(writer, loops[i], kept[i], counter, lastRound);
   lirBranch(module, ready);
   writer.begin(ready);
   for (size_t i = 0; i < loops.size(); i++) {
-    Id<LirNode> count = writer.word(loops[i].object, ListObject::count);
-    lirStore(module, Int64, subtract(count, counter), kept[i].distance);
     lirStore(module, Pointer, writer.word(loops[i].object, ListObject::data, Pointer),
              kept[i].data);
   }
@@ -1007,7 +1070,10 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
     if (!appending[0].isText) {
       examineCounter(state, loop, appending);
       bool hasRoom = pushesOnceEachRound(state, loop, appending);
-      for (AppendingLoop& object : appending) object.hasRoom = hasRoom;
+      for (AppendingLoop& object : appending) {
+        object.hasRoom = hasRoom;
+        if (hasRoom) object.firstCount = countBefore(state, loop, object.object);
+      }
     }
     state.isKept[size_t(loop)] = 1;
     found.push_back(std::move(appending));

@@ -98,6 +98,7 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
     runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
   }
   if (!changed) return;
