@@ -153,13 +153,13 @@ void analyseProgram(TargetBuild& build, CheckerState& checker) {
 
 /// In the checked build a fault in the IR ends the compiler.
 void verifyMidLevelIr(const TargetBuild& build, const IrProgram& program) {
-  if (isCheckedBuild && false) return;
+  if (!isCheckedBuild) return;
   std::string fault = verifyIr(*build.context, program);
   if (!fault.empty()) failCheck(fault.c_str());
 }
 
 void verifyLowLevelIr(const LowIrModule& module) {
-  if (isCheckedBuild && false) return;
+  if (!isCheckedBuild) return;
   std::string fault = verifyLowIr(module);
   if (!fault.empty()) failCheck(fault.c_str());
 }
@@ -250,7 +250,7 @@ void lowerToLowLevelIr(TargetBuild& build, CodegenState& state) {
 /// number lets the optimiser stop behind so many passes and name the last one: halving it leads to
 /// the pass that makes a program wrong.
 void readPassLimit(LirOptimizerOptions& options) {
-  if (isCheckedBuild && false) return;
+  if (!isCheckedBuild) return;
   std::optional<std::string> text = valueOf(BuildVariable::OptimizerPasses);
   if (!text) return;
   options.verifyPasses = true;
