@@ -27,6 +27,13 @@ int countInListing(const LowIrModule& module, std::string_view function, std::st
   return -1;
 }
 
+const LirFunction* findBody(const LowIrModule& module, std::string_view name) {
+  for (const LirFunction& row : module.functions) {
+    if (row.linkName == name && !row.blocks.empty()) return &row;
+  }
+  return nullptr;
+}
+
 /// A test program as the optimiser gets it. Its own functions stay even when they are inlined.
 void lowerProgramOf(std::string_view name, LowIrModule& module) {
   TestProgram test;
@@ -76,6 +83,8 @@ TEST(OptimizedListing, ShowsEachPass) {
        }},
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      // Whoever asks whether a key is there need not search for its value.
+      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 6, 3}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.
@@ -84,11 +93,16 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
-           {"Main_nearest", "branch", 4, 2},
+           {"Main_nearest", "branch", 5, 3},
+           // What an inlined call found, or that it found nothing, is not asked again.
+           {"Main_total", "branch", 2, 7},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
-           {"Main_corners", "copy", 3, 0},
+           {"Main_corners", "copy", 0, 0},
+           // Only the outer loop is left, and no index needs a check.
+           {"Matrix_times", "icmp slt", 3, 1},
+           {"Matrix_times", "icmp ult", 3, 0},
            // Rounds without a call have a loop of their own, with a test of its own.
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.
@@ -99,6 +113,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_chain", "urem", 0, 1},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
+           {"Main_signs_of", "rt_string_equals", 2, 0},
            // Steps that never change are data.
            {"Main_around", "rt_constants_", 0, 2},
        }},
@@ -114,6 +129,43 @@ TEST(OptimizedListing, ShowsEachPass) {
     for (const Case& c : cases) {
       EXPECT_EQ(countInListing(module, c.function, c.text), c.after) << c.function << c.text;
     }
+  }
+}
+
+/// A program has no code for sockets, callbacks or hosts that it never deals with.
+TEST(OptimizedListing, LeavesOutWhatWaitsForNothing) {
+  for (bool hasSockets : {false, true}) {
+    SCOPED_TRACE(hasSockets);
+    LowIrModule module;
+    lowerProgramOf(hasSockets ? "sockets" : "many_tasks", module);
+    for (const char* name : {"rt_Runtime_wait_for_sockets", "rt_Runtime_rt_elements_check",
+                             "rt_Runtime_time_to_rest"}) {
+      EXPECT_NE(findBody(module, name), nullptr) << name;
+    }
+    runLirOptimizer(module, {});
+    EXPECT_EQ(verifyLowIr(module), "");
+    EXPECT_EQ(findBody(module, "rt_Runtime_wait_for_sockets") != nullptr, hasSockets);
+    EXPECT_EQ(findBody(module, "rt_Runtime_rt_elements_check"), nullptr);
+    EXPECT_EQ(findBody(module, "rt_Runtime_time_to_rest"), nullptr);
+  }
+}
+
+/// What runs once at most is better short than fast.
+TEST(OptimizedListing, TellsRareFunctions) {
+  LowIrModule module;
+  lowerProgramOf("many_tasks", module);
+  runLirOptimizer(module, {});
+  const std::pair<const char*, bool> functions[] = {
+      {"rt_Runtime_rt_fail", true},       {"rt_Runtime_append_caller_position", true},
+      {"rt_Runtime_inflate", true},       {"rt_Runtime_rt_fiber_suspend", false},
+      {"rt_Runtime_set_capacity", false}, {"rt_entry", false},
+      {"app_main_Main_init", false},
+  };
+  for (auto [name, isRare] : functions) {
+    SCOPED_TRACE(name);
+    const LirFunction* function = findBody(module, name);
+    ASSERT_NE(function, nullptr);
+    EXPECT_EQ(function->isRare, isRare);
   }
 }
 

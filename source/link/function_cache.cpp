@@ -215,7 +215,7 @@ bool installFunction(FunctionCache& cache, Id<LirFunction> id, const Bytes& byte
     module.callSites.push_back(site);
   }
   module.functions.push_back(
-      {start, start + int64_t(code.size()), function.text, function.linkName});
+      {start, start + int64_t(code.size()), function.text, function.linkName, alignment});
   return true;
 }
 
@@ -244,15 +244,13 @@ void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
 
 }  // namespace
 
-void compileFunctionsCached(CodegenUnit& unit) {
-  std::vector<Id<LirFunction>> order = functionOrder(unit);
-  if (unit.codeCache == nullptr) {
-    for (Id<LirFunction> function : order) unit.codeTarget->compileFunction(function);
+void compileFunctionsCached(CodegenUnit& unit, std::span<const Id<LirFunction>> functions) {
+  if (unit.codeCache == nullptr || !unit.lir.compactCalls) {
+    for (Id<LirFunction> function : functions) unit.codeTarget->compileFunction(function);
   } else {
     FunctionCache cache{unit, {unit.lir}, codeCacheBaseHash(unit)};
-    for (Id<LirFunction> function : order) compileFunction(cache, function);
+    for (Id<LirFunction> function : functions) compileFunction(cache, function);
   }
-  unit.codeTarget->finishCode();
 }
 
 }  // namespace rung

@@ -4,6 +4,7 @@
 
 #include "link/codegen_unit.h"
 #include "link/program_data.h"
+#include "lir/file_names.h"
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
@@ -16,8 +17,7 @@ namespace rung {
 namespace {
 
 constexpr int sectionCount = 4;
-/// Pieces keep their place within such a stretch, so that whatever they align stays aligned.
-constexpr int64_t pieceAlignment = 32;
+constexpr int64_t largestAlignment = 32;  // of pieces
 
 // --- Compiling ---
 
@@ -58,7 +58,8 @@ void remapSourceFileIndices(Bytes& bytes, int64_t offset, int64_t count, Renumbe
 struct Piece {
   int64_t start = 0;  // in the section of its unit
   int64_t end = 0;
-  int64_t place = -1;  // in the program; -1: nothing refers to it
+  int64_t place = -1;     // in the program; -1: nothing refers to it
+  int64_t alignment = 1;  // `start` keeps its place between multiples
   uint32_t firstRelocation = 0;
   uint32_t relocationEnd = 0;
 };
@@ -89,7 +90,7 @@ struct MergedUnits {
   ObjectModule object{};
   std::vector<LinkedUnit> units{};
   Map<std::string_view, Definition> definitions{};
-  std::vector<std::string> fileNames{};
+  std::vector<std::string_view> fileNames{};
   std::vector<PieceId> pending{};  // used, but what they refer to is not marked yet
   UnitExtension extension{};       // of a web program
   Map<std::string_view, int32_t> typeNumbers{};
@@ -103,6 +104,11 @@ int64_t sectionSize(const auto& contents, const ObjectModule& module, int sectio
   return section == int(SectionKind::ZeroInit)
              ? module.zeroInitSize
              : int64_t(sectionBytes(contents, SectionKind(section)).size());
+}
+
+/// What a symbol in data may need, as far as its place tells.
+int64_t alignmentAt(int64_t place) {
+  return place == 0 ? largestAlignment : std::min(place & -place, largestAlignment);
 }
 
 /// A piece begins at each symbol. Code is cut between functions, which may have several symbols.
@@ -121,7 +127,9 @@ void cutPieces(LinkedUnit& linked) {
     places.erase(std::unique(places.begin(), places.end()), places.end());
     if (section == int(SectionKind::Code)) {
       for (const EmittedFunction& function : module.functions) {
-        pieces.push_back({.start = function.start, .end = function.end});
+        pieces.push_back({.start = function.start,
+                          .end = function.end,
+                          .alignment = std::min(function.alignment, largestAlignment)});
       }
       auto isInFunction = [&](int64_t place) {
         auto next = std::ranges::upper_bound(module.functions, place, {}, &EmittedFunction::start);
@@ -131,7 +139,9 @@ void cutPieces(LinkedUnit& linked) {
     }
     int64_t size = sectionSize(linked.unit, module, section);
     for (size_t i = 0; i < places.size(); i++) {
-      pieces.push_back({.start = places[i], .end = i + 1 < places.size() ? places[i + 1] : size});
+      pieces.push_back({.start = places[i],
+                        .end = i + 1 < places.size() ? places[i + 1] : size,
+                        .alignment = alignmentAt(places[i])});
     }
     std::ranges::sort(pieces, {}, &Piece::start);
     for (size_t i = 0; i + 1 < pieces.size(); i++) {
@@ -360,22 +370,6 @@ void buildNamedSymbolTable(MergedUnits& merged, Id<LirGlobal> table) {
   merged.lir.globals[table].bytes = std::move(words.bytes);
 }
 
-void fillFileNameTable(MergedUnits& merged, Id<LirGlobal> table) {
-  Bytes bytes;
-  appendRecord(bytes, int64_t(merged.fileNames.size()));
-  bytes.resize(8 + 8 * merged.fileNames.size());
-  merged.lir.globals[table].bytes = std::move(bytes);
-  for (size_t i = 0; i < merged.fileNames.size(); i++) {
-    const std::string& name = merged.fileNames[i];
-    Bytes text(name.begin(), name.end());
-    text.push_back(0);
-    Id<LirGlobal> global =
-        lirNewGlobal(merged.lir, Text(joinTexts(fileNamePrefix, i)), std::move(text), 0, 1, true);
-    lirAddGlobalRelocation(merged.lir, table, 8 + 8 * int64_t(i),
-                           merged.lir.globals[global].symbol);
-  }
-}
-
 Id<LirGlobal> linkerGlobal(const MergedUnits& merged, std::string_view name) {
   Id<LirSymbol> symbol = lirFindSymbol(merged.lir, findText(name));
   return symbol ? Id<LirGlobal>{merged.lir.symbols[symbol].row} : Id<LirGlobal>{};
@@ -405,7 +399,7 @@ void placePieces(MergedUnits& merged, LinkedUnit& linked, int section) {
     if (piece.place < 0) continue;
     int64_t size = piece.end - piece.start;
     int64_t position = sectionSize(object, object, section);
-    position += (piece.start - position) & (pieceAlignment - 1);
+    position += (piece.start - position) & (piece.alignment - 1);
     piece.place = position;
     if (kind == SectionKind::ZeroInit) {
       object.zeroInitSize = position + size;
@@ -547,7 +541,7 @@ void reserveUsedPieces(MergedUnits& merged) {
     for (size_t section = 0; section < sectionCount; section++) {
       for (const Piece& piece : linked.pieces[section]) {
         if (piece.place < 0) continue;
-        sizes[section] += size_t(piece.end - piece.start + pieceAlignment);
+        sizes[section] += size_t(piece.end - piece.start + largestAlignment);
         relocations += piece.relocationEnd - piece.firstRelocation;
       }
     }
@@ -647,7 +641,9 @@ Bytes linkCompiledUnits(LinkJob& job) {
     buildNamedSymbolTable(merged, table);
     usePendingPieces(merged);
   }
-  if (Id<LirGlobal> table = linkerGlobal(merged, fileNamesName)) fillFileNameTable(merged, table);
+  if (Id<LirGlobal> table = linkerGlobal(merged, fileNamesName)) {
+    fillFileNames(merged.lir, table, merged.fileNames);
+  }
   merged.lir.usesThreads = job.usesThreads;
   if (const Definition* block = merged.definitions.find(threadBlockName)) {
     merged.lir.mainThreadBlock = merged.units[size_t(block->unit)].symbols[size_t(block->symbol)];

@@ -46,8 +46,7 @@ struct AppendState {
   LowIrModule& module;
   DominatorTree tree;
   std::vector<NaturalLoop> loops;
-  std::vector<int> innermost{};   // the smallest loop around each block; -1: none
-  std::vector<int> parent{};      // the smallest loop around each loop; -1: none
+  LoopNest nest{};
   std::vector<uint8_t> doomed{};  // blocks from which the program ends
   int32_t firstMark = 0;          // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
@@ -55,13 +54,9 @@ struct AppendState {
   std::vector<uint8_t> isKept{};  // loops around which the state of what they append to is kept
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
-  bool isInLoop(int block, int loop) const {
-    int around = innermost[size_t(block)];
-    while (around >= 0 && around != loop) around = parent[size_t(around)];
-    return around == loop;
-  }
+  bool isInLoop(int block, int loop) const { return nest.isInLoop(block, loop); }
   bool isInKeptLoop(int loop) const {
-    while (loop >= 0 && !isKept[size_t(loop)]) loop = parent[size_t(loop)];
+    while (loop >= 0 && !isKept[size_t(loop)]) loop = nest.parent[size_t(loop)];
     return loop >= 0;
   }
 };
@@ -99,20 +94,6 @@ bool isShortTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
 }
 
 // --- Which loops ---
-
-void findEnclosingLoops(AppendState& state) {
-  std::vector<std::pair<size_t, int>> bySize;
-  for (size_t i = 0; i < state.loops.size(); i++) {
-    bySize.emplace_back(state.loops[i].blocks.size(), int(i));
-  }
-  std::sort(bySize.rbegin(), bySize.rend());
-  state.innermost.assign(state.optimizer.graph.blocks.size(), -1);
-  state.parent.assign(state.loops.size(), -1);
-  for (auto [size, loop] : bySize) {
-    state.parent[size_t(loop)] = state.innermost[size_t(state.loops[size_t(loop)].header)];
-    for (int block : state.loops[size_t(loop)].blocks) state.innermost[size_t(block)] = loop;
-  }
-}
 
 /// Takes constants off an address, also where it was computed as a number.
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
@@ -181,8 +162,9 @@ bool isPrivateList(const AppendState& state, int loop, Id<LirNode> list) {
   // Control comes back from behind the largest loop that keeps the list only with a new one.
   int outer = loop;
   int made = state.positionOf(list);
-  while (state.parent[size_t(outer)] >= 0 && !state.isInLoop(made, state.parent[size_t(outer)])) {
-    outer = state.parent[size_t(outer)];
+  while (state.nest.parent[size_t(outer)] >= 0 &&
+         !state.isInLoop(made, state.nest.parent[size_t(outer)])) {
+    outer = state.nest.parent[size_t(outer)];
   }
   return std::all_of(shared->begin(), shared->end(), [&](int block) {
     return state.tree.dominates(state.loops[size_t(outer)].header, block) &&
@@ -331,7 +313,7 @@ bool onlyRepeatsPushes(const AppendState& state, int index, std::span<const Appe
          std::all_of(blocks.begin(), blocks.end(), [&](int block) {
            const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
            // A loop inside would never end.
-           return state.innermost[size_t(block)] == index &&
+           return state.nest.innermost[size_t(block)] == index &&
                   std::all_of(nodes.begin(), nodes.end(), isAllowed);
          });
 }
@@ -454,7 +436,7 @@ bool pushesOnceEachRound(const AppendState& state, int index,
   if (!optimizer.known.listReserve || found[0].isTestedBehind || found[0].filler >= 0) return false;
   bool isOnce = std::all_of(found.begin(), found.end(), [&](const AppendingLoop& object) {
     return object.pushesEachRound == 1 && object.calls.size() == 1 &&
-           state.innermost[size_t(optimizer.blockPosition[object.calls[0].block])] == index;
+           state.nest.innermost[size_t(optimizer.blockPosition[object.calls[0].block])] == index;
   });
   if (!isOnce) return false;
   const NaturalLoop& loop = *found[0].loop;
@@ -657,7 +639,7 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
   const LirOptimizer& optimizer = state.optimizer;
   std::vector<AppendingLoop> lists;
   for (auto [block, call] : calls) {
-    int index = state.innermost[size_t(optimizer.blockPosition[block])];
+    int index = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     Id<LirNode> list = argumentOf(optimizer, call, 0);
     if (pushedBytes(optimizer, call) == 0 || entryOf(state, index) < 0 ||
         state.isInLoop(state.positionOf(list), index)) {
@@ -1056,7 +1038,7 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
                                                     std::span<const AppendCall> calls) {
   std::vector<std::pair<size_t, int>> order;
   for (auto [block, call] : calls) {
-    int loop = state.innermost[size_t(state.optimizer.blockPosition[block])];
+    int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
     if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
   }
   std::sort(order.rbegin(), order.rend());
@@ -1102,7 +1084,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   AppendState state{optimizer, optimizer.module, computeDominators(optimizer), {}};
   state.loops = findLoops(optimizer, state.tree);
   if (state.loops.empty()) return false;
-  findEnclosingLoops(state);
+  state.nest = findLoopNest(optimizer, state.loops);
   state.doomed = findDoomedBlocks(optimizer);
   state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
@@ -1110,7 +1092,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
   std::vector<AppendCall> others;
   for (auto [block, call] : calls) {
-    int loop = state.innermost[size_t(optimizer.blockPosition[block])];
+    int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
       others.push_back({block, call});
     }
