@@ -123,6 +123,8 @@ bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Lets small loops keep what they store for the rounds that read it. Equal values must have one
 /// node, and loops be rotated.
 bool carryStoredValues(LirOptimizer& optimizer);
+/// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
+bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
 bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes
