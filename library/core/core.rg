@@ -170,6 +170,7 @@ KeyKind:
     number = 1
     text = 2
     word = 3
+    words = 4
 
 # How values that lie one behind the other are compared without calls.
 RowKind:
@@ -210,6 +211,7 @@ ThreadBlock:
     save_top = 704
     save_limit = 712
     poll_countdown = 752
+    spare_lists = 800  # four chains
     main_block = 848
 
     current_fiber = 1024

@@ -195,6 +195,14 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     node.b = makeIntConstant(optimizer, node.type, -signedConstant(optimizer, node.b));
     return true;
   }
+  if (const LirNode& sum = state.at(node.a);
+      node.kind == Add && isConstantB && sum.kind == Add && isIntConstant(optimizer, sum.b)) {
+    int64_t total =
+        addWrapping(signedConstant(optimizer, sum.b), signedConstant(optimizer, node.b));
+    node.a = sum.a;
+    node.b = makeIntConstant(optimizer, node.type, truncateSigned(total, bitsOf(node.type)));
+    return true;
+  }
   if (isNumber(node.a, 0) && isAnyOf(node.kind, {Add, Or, Xor})) {
     replaceBy(state, id, node.b);
     return true;
@@ -231,25 +239,6 @@ bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {
   if (node.kind != LirOpKind::SymbolAddress) return false;
   LirSymbolKind kind = state.optimizer.module.symbols[node.symbol].kind;
   return kind == LirSymbolKind::Function || kind == LirSymbolKind::Global;
-}
-
-bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits) {
-  int64_t signedA = truncateSigned(a, bits);
-  int64_t signedB = truncateSigned(b, bits);
-  uint64_t unsignedA = truncateUnsigned(uint64_t(a), bits);
-  uint64_t unsignedB = truncateUnsigned(uint64_t(b), bits);
-  switch (code) {
-    case LirCompareCode::Equal: return signedA == signedB;
-    case LirCompareCode::NotEqual: return signedA != signedB;
-    case LirCompareCode::SignedLess: return signedA < signedB;
-    case LirCompareCode::SignedLessOrEqual: return signedA <= signedB;
-    case LirCompareCode::SignedGreater: return signedA > signedB;
-    case LirCompareCode::SignedGreaterOrEqual: return signedA >= signedB;
-    case LirCompareCode::UnsignedLess: return unsignedA < unsignedB;
-    case LirCompareCode::UnsignedLessOrEqual: return unsignedA <= unsignedB;
-    case LirCompareCode::UnsignedGreater: return unsignedA > unsignedB;
-    default: return unsignedA >= unsignedB;
-  }
 }
 
 /// The plain remainder r behind "r < 0 ? r + d : r" with a positive constant d; none for anything
@@ -620,6 +609,25 @@ ProductUses countProductUses(LirOptimizer& optimizer) {
 }
 
 }  // namespace
+
+bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits) {
+  int64_t signedA = truncateSigned(a, bits);
+  int64_t signedB = truncateSigned(b, bits);
+  uint64_t unsignedA = truncateUnsigned(uint64_t(a), bits);
+  uint64_t unsignedB = truncateUnsigned(uint64_t(b), bits);
+  switch (code) {
+    case LirCompareCode::Equal: return signedA == signedB;
+    case LirCompareCode::NotEqual: return signedA != signedB;
+    case LirCompareCode::SignedLess: return signedA < signedB;
+    case LirCompareCode::SignedLessOrEqual: return signedA <= signedB;
+    case LirCompareCode::SignedGreater: return signedA > signedB;
+    case LirCompareCode::SignedGreaterOrEqual: return signedA >= signedB;
+    case LirCompareCode::UnsignedLess: return unsignedA < unsignedB;
+    case LirCompareCode::UnsignedLessOrEqual: return unsignedA <= unsignedB;
+    case LirCompareCode::UnsignedGreater: return unsignedA > unsignedB;
+    default: return unsignedA >= unsignedB;
+  }
+}
 
 bool foldConstants(LirOptimizer& optimizer) {
   FoldState state{optimizer, countProductUses(optimizer)};

@@ -231,6 +231,13 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
       }
       return (a - 1) * (b - 1) + 1;
     }
+    case LirOpKind::ShiftLeft: {
+      int64_t a = hasNumber && number >= 0 && number < 62 ? boundOf(node.a) : -1;
+      if (a < 1 || a - 1 > (maximumBound - 1) >> number || !isNonNegative(state, node.a, depth)) {
+        return -1;
+      }
+      return ((a - 1) << number) + 1;
+    }
     case LirOpKind::Select: {
       int64_t b = boundOf(node.b);
       int64_t c = b < 0 ? -1 : boundOf(node.c);
@@ -353,6 +360,8 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
     case LirOpKind::Multiply:
       return isNonNegative(state, node.a, depth) && isNonNegative(state, node.b, depth) &&
              upperBound(state, value, depth, -1) >= 0;
+    case LirOpKind::ShiftLeft:
+      return isNonNegative(state, node.a, depth) && upperBound(state, value, depth, -1) >= 0;
     case LirOpKind::UnsignedRemainder: return isPositive(node.b);
     case LirOpKind::UnsignedDivide: return isPositive(node.b) && state.number(node.b) > 1;
     case LirOpKind::SignedRemainder:
@@ -406,9 +415,9 @@ bool impliesCode(FactState& state, const Compare& known, LirCompareCode code) {
   }
 }
 
-/// The same for compares of one value with two numbers.
-bool impliesNumber(LirCompareCode known, int64_t limit, LirCompareCode asked, int64_t number) {
-  int64_t low = INT64_MIN;
+/// The same for compares of one value with two numbers. It is at least `low`.
+bool impliesNumber(LirCompareCode known, int64_t limit, LirCompareCode asked, int64_t number,
+                   int64_t low) {
   int64_t high = INT64_MAX;
   switch (known) {
     case Equal: low = high = limit; break;
@@ -442,7 +451,9 @@ bool impliesNumber(LirCompareCode known, int64_t limit, LirCompareCode asked, in
 
 bool implies(FactState& state, const Compare& known, const Compare& asked) {
   if (state.isNumber(known.b) && state.isNumber(asked.b) && isSameValue(state, known.a, asked.a)) {
-    return impliesNumber(known.code, state.number(known.b), asked.code, state.number(asked.b));
+    bool isLess = known.code == SignedLess || known.code == SignedLessOrEqual;
+    int64_t low = isLess && isNonNegative(state, known.a) ? 0 : INT64_MIN;
+    return impliesNumber(known.code, state.number(known.b), asked.code, state.number(asked.b), low);
   }
   if (!isSameValue(state, known.b, asked.b)) return false;
   if (isSameValue(state, known.a, asked.a)) return impliesCode(state, known, asked.code);
@@ -457,6 +468,13 @@ bool implies(FactState& state, const Compare& known, const Compare& asked) {
           (asked.code == SignedLess && isNonNegative(state, known.b)));
 }
 
+/// Whether the value of the compare is an index that is never too large.
+bool isAlwaysBelow(FactState& state, const Compare& asked, int block) {
+  if (asked.code != UnsignedLess || !state.isNumber(asked.b)) return false;
+  int64_t bound = upperBound(state, asked.a, 0, block);
+  return bound >= 0 && bound <= state.number(asked.b) && isNonNegative(state, asked.a);
+}
+
 /// 1 when the compare holds at the start of the block, 0 when it does not, -1 when nobody knows.
 int decide(FactState& state, const Compare& asked, int block) {
   int result = -1;
@@ -468,6 +486,7 @@ int decide(FactState& state, const Compare& asked, int block) {
     }
     return result >= 0;
   });
+  if (result < 0 && isAlwaysBelow(state, asked, block)) result = 1;
   return result;
 }
 

@@ -67,6 +67,22 @@ void forgetChanged(const LirOptimizer& optimizer, Id<LirNode> writer,
   });
 }
 
+/// Whether the node searches a map. It finds the same until memory changes, but for the value
+/// found.
+bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  const KnownFunctions& known = optimizer.known;
+  return callee && (callee == known.mapFindWord || callee == known.mapFindText ||
+                    callee == known.mapFindWords);
+}
+
+bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> search) {
+  const LirNode& a = nodeAt(optimizer, known);
+  const LirNode& b = nodeAt(optimizer, search);
+  return isMapSearch(optimizer, known) && a.symbol == b.symbol &&
+         std::ranges::equal(lirOperands(optimizer.module, a), lirOperands(optimizer.module, b));
+}
+
 void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
                        std::vector<KnownMemory>& known) {
   auto remember = [&known](const MemoryAccess& access, Id<LirNode> value) {
@@ -92,6 +108,15 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
       MemoryAccess store = accessOf(optimizer, node);
       store.isMarked = store.isHeaderStore = false;  // the next ordinary store may write there, too
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
+    } else if (isMapSearch(optimizer, id)) {
+      auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
+        return isSameSearch(optimizer, memory.value, id);
+      });
+      if (same != known.end()) {
+        optimizer.replacement[id] = same->value;
+      } else {
+        remember({.address = {id}}, id);
+      }
     } else {
       forgetChanged(optimizer, id, known);
     }
@@ -151,6 +176,18 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           isTyped(node), isStore && isHeaderStore(node)};
 }
 
+namespace {
+
+/// The stack slot in which the address lies, at any distance from its start; none for others.
+Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset) {
+    address = nodeAt(optimizer, address).a;
+  }
+  return nodeAt(optimizer, address).kind == LirOpKind::StackSlot ? address : Id<LirNode>{};
+}
+
+}  // namespace
+
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
   const SplitAddress& to = store.address;
   const SplitAddress& from = load.address;
@@ -161,8 +198,9 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   if (load.isMarked && !store.isMarked) return false;
   if (load.isTyped && store.isHeaderStore) return false;
   if (load.isTyped && store.isTyped && load.type != store.type) return false;
-  return nodeAt(optimizer, to.base).kind != LirOpKind::StackSlot ||
-         nodeAt(optimizer, from.base).kind != LirOpKind::StackSlot;
+  Id<LirNode> toSlot = slotOf(optimizer, to.base);
+  Id<LirNode> fromSlot = slotOf(optimizer, from.base);
+  return !toSlot || !fromSlot || toSlot == fromSlot;
 }
 
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {

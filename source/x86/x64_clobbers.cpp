@@ -1,3 +1,4 @@
+#include "codegen/constant_division.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
@@ -140,11 +141,17 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       if (!isLoadedByUser(plan, node.b)) return {};
       return {takenBits(countForAddress(plan, plan.at(node.b).a))};
     case LirOpKind::SignedDivide:
-      if (shiftedQuotient(plan, node) > 0) return {};
-      return {integerBit(rcx) | integerBit(rdx)};
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder: return {integerBit(rcx) | integerBit(rdx)};
+    case LirOpKind::UnsignedRemainder: {
+      if (shiftedQuotient(plan, node) > 0) return {};
+      bool isConstant = constantDivisor(plan, node).has_value();
+      if (!isDividedInPlace(plan, node, isConstant ? node.a : node.b)) {
+        return {integerBit(rcx) | integerBit(rdx)};
+      }
+      // What is left of a constant division comes from the dividend, in fewer steps elsewhere.
+      return {integerBit(rdx), isConstant && isRemainder(node.kind)};
+    }
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:
     case LirOpKind::ArithmeticShiftRight:

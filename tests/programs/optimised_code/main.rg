@@ -40,6 +40,27 @@ Vector:
         self.x += 1.0
         return before * 100.0 + other.x
 
+# The inner loops are short enough to stand there once for each round.
+Matrix:
+    public parts = [0.0; 16]
+
+    times(other=Matrix) -> Matrix:
+        result = Matrix()
+        for i in range(4):
+            for j in range(4):
+                sum = 0.0
+                for k in range(4):
+                    sum += self.parts[i * 4 + k] * other.parts[k * 4 + j]
+                result.parts[i * 4 + j] = sum
+        return result
+
+    last_above(limit=float) -> float:
+        for i in range(3, -1, -1):
+            for j in range(3, -1, -1):
+                if self.parts[i * 4 + j] > limit:
+                    return self.parts[i * 4 + j] * 10.0 + float(i)
+        return limit
+
 # Its functions get a copy of the other box, which may be this very one.
 Box:
     public x = 1
@@ -170,15 +191,15 @@ Main:
                 sum += values[i] + i % 8 + i / 2
         return sum
 
-    nearest(value=float, places=[float]) -> int:
+    nearest(value=float, places=[float]) -> float:
         least = 1e9
-        best = -1
+        best = 0
         for i in range(length(places)):
             distance = (places[i] - value) * (places[i] - value)
             if distance < least:
                 least = distance
                 best = i
-        return best
+        return places[best]
 
     # Nobody copies a board to read it.
     deep_sum(depth=int, board=Board) -> int:
@@ -270,7 +291,7 @@ Main:
         grid = [int]
         for i in range(0, 20):
             grid.push(i * i % 7)
-        print(self.first_repeat(grid), self.weigh(3, grid))
+        print(self.first_repeat(grid), self.weigh(3, grid), self.total([1, 2, 0, 4], [7, 0, 5]))
         empty = [int]
         print(self.first_repeat(empty), self.weigh(3, empty))
         while length(grid) < 25:
@@ -288,6 +309,10 @@ Main:
         print(self.deep_sum(3, board), self.corners([board, Board()]))
         places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
         print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
+        matrix = Matrix()
+        for i in range(16):
+            matrix.parts[i] = float(i * 7 % 5) - 1.5
+        print(matrix.times(matrix).parts, matrix.last_above(1.0), matrix.last_above(9.0))
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
@@ -309,12 +334,16 @@ Main:
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
+        for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
+            print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
+        print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
         print(self.chain(97, 30), self.chain(-97, 30), self.chain(1, 3))
         table = Table(5)
         table.add_row(1, 3, 0.5)
         table.add_row(3, 3, -1.0)
         table.add_row(4, 0, 2.0)
         print(table.cells)
+        print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
@@ -351,6 +380,16 @@ Main:
                 count += 100
         return count
 
+    # Short constants are compared as numbers.
+    signs_of(words=[string]) -> int:
+        sum = 0
+        for word in words:
+            if word == "plus":
+                sum += 1
+            elif word == "minus":
+                sum -= 1
+        return sum
+
     # Quotients and remainders of the same numbers, in either order.
     parts(value=int, divisor=int) -> int:
         rest = value % divisor
@@ -365,6 +404,16 @@ Main:
         for digit in range(digits):
             rest = (rest * 10 + digit) % divisor
         return rest
+
+    # Indexes that wrap around, and a range that may go either way.
+    wrapped(by=int, step=int, values=[int]) -> int:
+        sum = 0
+        size = length(values)
+        for i in range(size):
+            sum = sum * 3 + values[(i + by) % size] - values[i & 3]
+        for i in range(by & 7, size if step > 0 else -1, step):
+            sum = sum * 5 + values[i]
+        return sum
 
     # The steps are data of the program.
     around(x=int, y=int) -> int:
@@ -441,6 +490,21 @@ Main:
         elif code == 203:
             return 8
         return 0
+
+    price(item=int, prices=[int]) -> null(int):
+        if item >= 0 and item < length(prices) and prices[item] > 0:
+            return prices[item]
+        return null
+
+    # What an inlined function found is used at once: nobody asks again whether there is anything.
+    total(items=[int], prices=[int]) -> int:
+        sum = 0
+        for item in items:
+            if price := self.price(item, prices):
+                sum += price
+            else:
+                print("no price for", item)
+        return sum
 
     factorial(n=int) -> int:
         if n < 2:
