@@ -45,7 +45,9 @@ bool onlyComputes(const ReferenceState& state, Id<IrNode> id) {
     case IrNodeKind::ElementAddress: return analysisTypeKind(state, node.type) != TypeKind::Map;
     case IrNodeKind::Binary:
       return isNumericType(state.context, currentLocalType(state, node.destination));
-    case IrNodeKind::Builtin: return node.builtin == BuiltinOperation::ListLength;
+    case IrNodeKind::Builtin:
+      return node.builtin == BuiltinOperation::ListLength ||
+             node.builtin == BuiltinOperation::StringLength;
     default: return false;
   }
 }
