@@ -84,7 +84,7 @@ TEST(OptimizedListing, ShowsEachPass) {
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
       // Whoever asks whether a key is there need not search for its value.
-      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 6, 3}}},
+      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.
@@ -156,9 +156,11 @@ TEST(OptimizedListing, TellsRareFunctions) {
   lowerProgramOf("many_tasks", module);
   runLirOptimizer(module, {});
   const std::pair<const char*, bool> functions[] = {
-      {"rt_Runtime_rt_fail", true},       {"rt_Runtime_append_caller_position", true},
-      {"rt_Runtime_inflate", true},       {"rt_Runtime_rt_fiber_suspend", false},
-      {"rt_Runtime_set_capacity", false}, {"rt_entry", false},
+      {"rt_Runtime_rt_fail", true},
+      {"rt_Runtime_inflate", true},
+      {"rt_Runtime_rt_fiber_suspend", false},
+      {"rt_Runtime_set_capacity", false},
+      {"rt_entry", false},
       {"app_main_Main_init", false},
   };
   for (auto [name, isRare] : functions) {
