@@ -192,6 +192,8 @@ int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   return bound;
 }
 
+int64_t boundAbove(int64_t highest) { return highest < maximumBound ? highest + 1 : -1; }
+
 int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
   const LirNode& node = state.at(id);
   int block = state.positionOf(id);
@@ -199,14 +201,14 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
   bool hasNumber = node.b && state.isNumber(node.b);
   int64_t number = hasNumber ? state.number(node.b) : 0;
   switch (node.kind) {
-    case LirOpKind::IntConstant: return state.number(id) < 0 ? 0 : state.number(id) + 1;
+    case LirOpKind::IntConstant: return state.number(id) < 0 ? 0 : boundAbove(state.number(id));
     case LirOpKind::IntCompare:
     case LirOpKind::FloatCompare: return 2;
     case LirOpKind::ZeroExtend: {
       int bits = bitsOf(state.at(node.a).type);
       return bits < 62 ? int64_t(1) << bits : -1;
     }
-    case LirOpKind::And: return hasNumber && number >= 0 ? number + 1 : -1;
+    case LirOpKind::And: return hasNumber && number >= 0 ? boundAbove(number) : -1;
     case LirOpKind::SignedRemainder:
     case LirOpKind::UnsignedRemainder: return number >= 1 ? number : -1;
     case LirOpKind::SignedDivide: {
