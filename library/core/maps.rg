@@ -235,10 +235,15 @@ extend Runtime:
 
     # A new last entry with its hash; the caller stores key and value.
     add_entry(map=int, hash=int) -> int:
-        bound = Memory.load_i64(map + MapObject.bound)
-        if bound == self.map_capacity(map):
+        if self.is_full(map):
             self.make_room(map)
-            bound = Memory.load_i64(map + MapObject.bound)
+        return self.append_entry(map, hash)
+
+    is_full(map=int) -> bool:
+        return Memory.load_i64(map + MapObject.bound) == self.map_capacity(map)
+
+    append_entry(map=int, hash=int) -> int:
+        bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
         Memory.store_64(entry, hash)
         numbers = Memory.load_i64(map + MapObject.numbers)
@@ -415,10 +420,16 @@ extend Runtime:
         return entry + MapEntry.value
 
     new_word_value(map=int, hash=int, key=int, value=int) -> int:
-        entry = self.add_entry(map, hash)
+        if self.is_full(map):
+            return self.new_value_with_room(map, hash, key, value)
+        entry = self.append_entry(map, hash)
         Memory.store_64(entry + MapEntry.key, key)
         Memory.store_64(entry + MapEntry.value, value)
         return entry + MapEntry.value
+
+    new_value_with_room(map=int, hash=int, key=int, value=int) -> int:
+        self.make_room(map)
+        return self.new_word_value(map, hash, key, value)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)
