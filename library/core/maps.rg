@@ -356,7 +356,8 @@ extend Runtime:
     fill_entry(map=int, entry=int, key=int, value=int):
         key_size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
         value_size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        Memory.store_64(entry + MapEntry.key, 0)
+        if key_size & 7 != 0:
+            Memory.store_64(entry + MapEntry.key, 0)
         Memory.copy_memory(entry + MapEntry.key, key, key_size)
         Memory.copy_memory(entry + self.value_offset(map), value, value_size)
 
@@ -393,14 +394,17 @@ extend Runtime:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
-            if borrowed != 0:
-                self.retain_value(Memory.load_i64(map + MapObject.key), key)
-            entry = self.add_entry(map, hash)
-            self.fill_entry(map, entry, key, default)
-        else:
-            if borrowed == 0:
-                self.release_value(Memory.load_i64(map + MapObject.key), key)
-            self.release_value(Memory.load_i64(map + MapObject.value), default)
+            return self.new_value(map, key, default, borrowed, hash)
+        if borrowed == 0:
+            self.release_value(Memory.load_i64(map + MapObject.key), key)
+        self.release_value(Memory.load_i64(map + MapObject.value), default)
+        return entry + self.value_offset(map)
+
+    new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
+        if borrowed != 0:
+            self.retain_value(Memory.load_i64(map + MapObject.key), key)
+        entry = self.add_entry(map, hash)
+        self.fill_entry(map, entry, key, default)
         return entry + self.value_offset(map)
 
     # The same where the value takes a word.
