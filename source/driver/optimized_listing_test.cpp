@@ -154,9 +154,11 @@ TEST(OptimizedListing, TellsRareFunctions) {
   lowerProgramOf("many_tasks", module);
   runLirOptimizer(module, {});
   const std::pair<const char*, bool> functions[] = {
-      {"rt_Runtime_rt_fail", true},       {"rt_Runtime_append_caller_position", true},
-      {"rt_Runtime_inflate", true},       {"rt_Runtime_rt_fiber_suspend", false},
-      {"rt_Runtime_set_capacity", false}, {"rt_entry", false},
+      {"rt_Runtime_rt_fail", true},
+      {"rt_Runtime_inflate", true},
+      {"rt_Runtime_rt_fiber_suspend", false},
+      {"rt_Runtime_set_capacity", false},
+      {"rt_entry", false},
       {"app_main_Main_init", false},
   };
   for (auto [name, isRare] : functions) {

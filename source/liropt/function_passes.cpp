@@ -109,6 +109,7 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
   }
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (!changed) return;
