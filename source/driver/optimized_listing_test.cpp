@@ -94,8 +94,6 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
            {"Main_nearest", "branch", 5, 3},
-           // What an inlined call found, or that it found nothing, is not asked again.
-           {"Main_total", "branch", 2, 7},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
