@@ -289,9 +289,20 @@ int findExit(const AppendState& state, int index) {
   return exit;
 }
 
+/// The list from before the loop whose length the value is; none for others.
+Id<LirNode> limitingList(const AppendState& state, int index, Id<LirNode> value) {
+  const LirNode& load = nodeAt(state.optimizer, value);
+  if (load.kind != LirOpKind::Load || !isMarked(load) || load.type != Int64) return {};
+  SplitAddress place = placeInObject(state.optimizer, load.a);
+  bool isLength = place.offset == ListObject::count && place.base;
+  return isLength && !state.isInLoop(state.positionOf(place.base), index) ? place.base
+                                                                          : Id<LirNode>{};
+}
+
 /// Fills in how often a loop pushes that counts from one number to another, and tests that at its
-/// start or at its end.
-void examineCounter(const AppendState& state, int index, std::span<AppendingLoop> found) {
+/// start or at its end. `isKept` says that the loop changes no other lists.
+void examineCounter(const AppendState& state, int index, std::span<AppendingLoop> found,
+                    bool isKept) {
   const LirOptimizer& optimizer = state.optimizer;
   const BlockGraph& graph = optimizer.graph;
   const NaturalLoop& loop = state.loops[size_t(index)];
@@ -327,11 +338,16 @@ void examineCounter(const AppendState& state, int index, std::span<AppendingLoop
                 (!isTestedBehind || next == compare.a);
   bool isFixed =
       isIntConstant(optimizer, compare.b) || !state.isInLoop(state.positionOf(compare.b), index);
-  if (!isStep || !isFixed) return;
+  Id<LirNode> list = isFixed || !isKept ? Id<LirNode>{} : limitingList(state, index, compare.b);
+  bool isPushed = std::any_of(found.begin(), found.end(), [list](const AppendingLoop& object) {
+    return object.object == list;
+  });
+  if (!isStep || (!isFixed && (!list || isPushed))) return;
   int entry = latch == entries[0] ? entries[1] : entries[0];
   for (AppendingLoop& object : found) {
     object.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(entry)]);
     object.limit = compare.b;
+    object.limitingList = list;
     object.counter = number;
     object.isTestedBehind = isTestedBehind;
     for (auto [block, call] : object.calls) {
@@ -435,7 +451,7 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
     same->calls.push_back({block, call});
   }
   for (AppendingLoop& list : lists) {
-    examineCounter(state, int(list.loop - state.loops.data()), {&list, 1});
+    examineCounter(state, int(list.loop - state.loops.data()), {&list, 1}, false);
   }
   std::erase_if(lists, [](const AppendingLoop& list) { return list.pushesEachRound == 0; });
   return lists;
@@ -470,7 +486,7 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
     std::vector<AppendingLoop> appending = examineLoop(state, loop);
     if (appending.empty()) continue;
     if (!appending[0].isText) {
-      examineCounter(state, loop, appending);
+      examineCounter(state, loop, appending, true);
       bool hasRoom = pushesOnceEachRound(state, loop, appending);
       for (AppendingLoop& object : appending) {
         object.hasRoom = hasRoom;

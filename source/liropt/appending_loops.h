@@ -23,6 +23,7 @@ struct AppendingLoop {
   Id<LirNode> counter{};
   Id<LirNode> start{};
   Id<LirNode> limit{};
+  Id<LirNode> limitingList{};   // whose length the limit is, when the loop reads that in each round
   bool isTestedBehind = false;  // the first round comes without a test
   int filler = -1;              // the byte that makes up what it pushes, when it does nothing else
   bool hasRoom = false;         // each round finds room for its push; see `writeRounds`

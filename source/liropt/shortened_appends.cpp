@@ -147,6 +147,12 @@ Id<LirNode> boundBefore(Writer& writer, Id<LirNode> bound) {
              : bound;
 }
 
+/// The limit of the counter, outside of the loop.
+Id<LirNode> limitOf(Writer& writer, const AppendingLoop& loop) {
+  return loop.limitingList ? writer.word(loop.limitingList, ListObject::count)
+                           : boundBefore(writer, loop.limit);
+}
+
 /// Does all rounds for which the buffers have room at once, and stores with which the loop goes on.
 void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
                 std::span<const KeptState> kept, Id<LirNode> firstRound) {
@@ -155,7 +161,7 @@ void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
     return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
   };
   Id<LirNode> start = boundBefore(writer, loops[0].start);
-  Id<LirNode> count = subtract(boundBefore(writer, loops[0].limit), start);
+  Id<LirNode> count = subtract(limitOf(writer, loops[0]), start);
   if (loops[0].isTestedBehind) count = subtract(count, writer.number(1));  // the loop does the last
   for (const KeptState& state : kept) {
     Id<LirNode> room =
@@ -183,7 +189,7 @@ void reserve(Writer& writer, const AppendingLoop& loop) {
   if (loop.pushesEachRound == 0 || !writer.optimizer.known.listReserve) return;
   LowIrModule& module = writer.module;
   Id<LirNode> rounds =
-      lirNewNode(module, LirOpKind::Subtract, Int64, boundBefore(writer, loop.limit), loop.start);
+      lirNewNode(module, LirOpKind::Subtract, Int64, limitOf(writer, loop), loop.start);
   Id<LirNode> pushes =
       lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
   lirCallFunction(module, writer.optimizer.known.listReserve,
@@ -247,7 +253,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   for (size_t i = 0; i < loops.size(); i++) loadState(writer, loops[i], kept[i]);
   if (firstRound) {
     writer.require(writer.compare(LirCompareCode::SignedLess, boundBefore(writer, first.start),
-                                  boundBefore(writer, first.limit)),
+                                  limitOf(writer, first)),
                    end);
     fillAtOnce(writer, loops, kept, firstRound);
   }
@@ -308,7 +314,7 @@ void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, 
     return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
   };
   Id<LirNode> distance = lirLoad(module, Int64, kept.distance);
-  Id<LirNode> needed = writer.add(boundBefore(writer, loop.limit), distance);
+  Id<LirNode> needed = writer.add(limitOf(writer, loop), distance);
   lirCallFunction(module, writer.optimizer.known.listReserve, {loop.object, needed});
   Id<LirNode> full = subtract(writer.word(loop.object, ListObject::capacity), distance);
   Id<LirNode> last = lirLoad(module, Int64, lastRound);
@@ -362,7 +368,7 @@ std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop
   std::span<const Id<LirNode>> phis = lirBlockPhis(module, header);
   auto place = std::find(phis.begin(), phis.end(), first.counter) - phis.begin();
   Id<LirNode> counter = rounds.phis[size_t(place)];
-  Id<LirNode> limit = boundBefore(writer, first.limit);
+  Id<LirNode> limit = limitOf(writer, first);
   lirStore(module, Int64, limit, lastRound);
   if (isThere) {
     lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
@@ -409,7 +415,7 @@ void writeReturn(Writer& writer, const AppendingLoop& loop, const RoundsWithRoom
     addPhiIncoming(optimizer, rounds.phis[i], writer.module.currentBlock, phis[i]);
   }
   Id<LirNode> isLeft =
-      writer.compare(LirCompareCode::SignedLess, loop.counter, boundBefore(writer, loop.limit));
+      writer.compare(LirCompareCode::SignedLess, loop.counter, limitOf(writer, loop));
   lirCondBranch(writer.module, isLeft, rounds.again, target);
 }
 
