@@ -15,6 +15,9 @@ bool hasReturningEdge(const BlockGraph& graph);
 DominatorTree computeDominators(const LirOptimizer& optimizer);
 std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const DominatorTree& tree);
 
+/// Marks the blocks that belong to a loop.
+std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
+
 /// Marks the blocks from which every path ends at a place that is never left.
 std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer);
 

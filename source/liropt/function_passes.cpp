@@ -30,12 +30,17 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
   if (changed) buildBlockGraph(optimizer);
 }
 
-/// Of computations and of loads.
+/// Of computations and of loads. An element can only be known when the address of the list is, and
+/// then that of the elements.
 bool mergeEqualValues(LirOptimizer& optimizer) {
+  constexpr int maximumRounds = 3;
   bool changed = runPass(optimizer, "numberValues", numberValues);
-  if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) return changed;
-  runPass(optimizer, "numberValues", numberValues);
-  return true;
+  for (int round = 0; round < maximumRounds; round++) {
+    if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) break;
+    changed = true;
+    if (!runPass(optimizer, "numberValues", numberValues)) break;
+  }
+  return changed;
 }
 
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
@@ -62,8 +67,15 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
   return changed;
 }
 
-void finishFunction(LirOptimizer& optimizer) {
+void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   constexpr AfterPass simplify = AfterPass::Simplify;
+  bool readsTexts = runPass(
+      optimizer, "inlineTextReads",
+      [reads](LirOptimizer& state) { return inlineTextReads(state, reads); }, simplify);
+  if (readsTexts) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+  }
   bool changed = runPass(
       optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
       simplify);
@@ -78,6 +90,7 @@ void finishFunction(LirOptimizer& optimizer) {
     mergeEqualValues(optimizer);
     changed = true;
   }
+  changed |= readsTexts;
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
@@ -120,6 +133,9 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
+  runPass(
+      optimizer, "inlineTextReads",
+      [](LirOptimizer& state) { return inlineTextReads(state, TextReads::InLoops); }, simplify);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then

@@ -79,7 +79,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   if (place.isDoomed && facts.cost > maximumDoomedCost && !isOnlyUse(optimizer, callee)) {
     return false;
   }
-  if (callee == optimizer.known.stringAt) return place.inLoop;
+  if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;
@@ -471,11 +471,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
     Id<LirFunction> callee{};
   };
   buildBlockGraph(optimizer);
-  DominatorTree tree = computeDominators(optimizer);
-  std::vector<uint8_t> inLoop(optimizer.graph.blocks.size());
-  for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
-    for (int block : loop.blocks) inLoop[size_t(block)] = 1;
-  }
+  std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
@@ -514,6 +510,44 @@ bool inlineCalls(LirOptimizer& optimizer) {
   }
   bool changed = blocks.size() > inLoop.size();
   insertAtEntry(optimizer, parts.slots);
+  setBlocks(optimizer, std::move(blocks));
+  return changed;
+}
+
+bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
+  Id<LirFunction> reader = optimizer.known.stringAt;
+  auto isRead = [&](Id<LirNode> node) {
+    return isTextRead(optimizer, node) && callMatchesSignature(optimizer, node, reader);
+  };
+  const std::vector<Id<LirBlock>> before = currentBlocks(optimizer);
+  if (optimizer.function == reader || std::none_of(before.begin(), before.end(), [&](auto block) {
+        return std::ranges::any_of(nodesOf(optimizer, block), isRead);
+      })) {
+    return false;
+  }
+  bool changed = numberValues(optimizer);
+  std::vector<uint8_t> isLeftOut = findDoomedBlocks(optimizer);
+  if (reads == TextReads::InLoops) {
+    std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
+    std::ranges::transform(isLeftOut, inLoop, isLeftOut.begin(),
+                           [](uint8_t isDoomed, uint8_t loops) { return isDoomed || !loops; });
+  }
+  std::vector<Id<LirBlock>> blocks;
+  AddedParts parts;
+  for (size_t position = 0; position < before.size(); position++) {
+    blocks.push_back(before[position]);
+    if (isLeftOut[position]) continue;
+    std::vector<Id<LirNode>> calls;
+    std::ranges::copy_if(nodesOf(optimizer, before[position]), std::back_inserter(calls), isRead);
+    while (!calls.empty()) {
+      inlineCall(optimizer, before[position], calls.back(), reader,
+                 optimizer.module.functions[reader].blocks, parts);
+      calls.pop_back();
+    }
+    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
+    parts.blocks.clear();
+  }
+  changed |= blocks.size() > before.size();
   setBlocks(optimizer, std::move(blocks));
   return changed;
 }

@@ -18,6 +18,14 @@ struct ParameterFacts {
   int64_t writtenBytes = 0;  // always written as a whole before anything is read
 };
 
+/// What a call may write that its caller can read.
+struct MemoryWrites {
+  bool isUnknown = true;  // anything
+  uint8_t types = 0;      // in ordinary stores: a bit for each `LirValueType`; None: not `isTyped`
+
+  bool any() const { return isUnknown || types != 0; }
+};
+
 enum class ReferenceRole : uint8_t { None, Retain, Release };
 
 struct FunctionFacts {
@@ -28,6 +36,7 @@ struct FunctionFacts {
   bool isQuick = false;       // tests something first, and makes calls only where it then returns
   bool mayFail = false;       // has such calls
   bool isPure = false;        // has no effect but its result
+  MemoryWrites writes{};
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown

@@ -37,6 +37,9 @@ void simplifyToFixpoint(LirOptimizer& optimizer);
 bool foldConstants(LirOptimizer& optimizer);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that gives the letter of a text at an index. It stays the same as long
+/// as the text is there.
+bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
 /// Uses what branches prove about numbers: marks divisions of what is not negative, and decides
@@ -87,6 +90,7 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
 /// except those of an allocator, which reuses the memory behind the very same pointer.
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
 /// Of nodes other than stores.
+MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> node);
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
@@ -135,6 +139,9 @@ bool pairSines(LirOptimizer& optimizer);
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
+enum class TextReads : uint8_t { InLoops, All };
+/// Reads each letter of a text once, and those of texts of one-byte letters without a call.
+bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// A copy of the body of a small function that calls itself; empty for all others.
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
@@ -158,7 +165,7 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
              const std::function<bool(LirOptimizer&)>& pass, AfterPass after = AfterPass::Nothing);
 
 /// The last step, when nobody copies the function any more.
-void finishFunction(LirOptimizer& optimizer);
+void finishFunction(LirOptimizer& optimizer, TextReads reads);
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);
 
