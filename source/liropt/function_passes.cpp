@@ -94,7 +94,12 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
-  changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
+  if (runPass(optimizer, "guardOwnCalls", guardOwnCalls, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    changed = true;
+  }
   buildBlockGraph(optimizer);
   if (hasReturningEdge(optimizer.graph) &&
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {

@@ -146,7 +146,7 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
 bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
-/// Copies the first test of a function that calls itself in front of these calls, when it may then
+/// Copies the first tests of a function that calls itself in front of these calls, when it may then
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);

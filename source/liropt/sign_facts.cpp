@@ -157,7 +157,8 @@ bool isSameValue(const FactState& state, Id<LirNode> u, Id<LirNode> v) {
 
 // --- Signs and bounds ---
 
-bool isNonNegative(FactState& state, Id<LirNode> value, int depth = 0);
+/// In the block; without one, wherever it is computed.
+bool isNonNegative(FactState& state, Id<LirNode> value, int depth = 0, int block = -1);
 
 /// A number that is above the value where the compare holds; -1 when it says nothing of that kind.
 int64_t boundFromCompare(const FactState& state, Compare compare, Id<LirNode> value) {
@@ -378,7 +379,8 @@ int64_t depthBelowZero(FactState& state, Id<LirNode> value, int depth) {
   return deepest;
 }
 
-bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
+bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
+  if (block < 0) block = state.positionOf(value);
   if (depth++ > maximumDepth || state.valuesLeft-- <= 0) return false;
   const LirNode& node = state.at(value);
   auto isPositive = [&](Id<LirNode> number) {
@@ -404,7 +406,6 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
     }
     case LirOpKind::Add:
       for (auto [one, other] : {std::pair{node.b, node.a}, {node.a, node.b}}) {
-        int block = state.positionOf(value);
         if (isConstant(state.optimizer, one, 1) &&
             (isFromZeroBehindBranch(state, other, block) || isNonNegative(state, other, depth)) &&
             hasNext(state, other, block)) {
@@ -435,7 +436,7 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
 /// The same for the place of a node, where a branch above may have asked for the sign.
 bool isNonNegativeAt(FactState& state, Id<LirNode> value, int block) {
   state.valuesLeft = maximumValues;
-  return isNonNegative(state, value) || isFromZeroBehindBranch(state, value, block);
+  return isNonNegative(state, value, 0, block) || isFromZeroBehindBranch(state, value, block);
 }
 
 // --- Decided compares ---
@@ -529,7 +530,14 @@ int decide(FactState& state, const Compare& asked, int block) {
     }
     return result >= 0;
   });
-  return result;
+  if (result >= 0 || !state.isNumber(asked.b) || state.number(asked.b) > 0) return result;
+  // A number that is not negative is not below 0, nor below what lies there.
+  bool isBelowZero = state.number(asked.b) < 0;
+  bool asksBelow = asked.code == SignedLess || (asked.code == SignedLessOrEqual && isBelowZero);
+  bool asksAbove =
+      asked.code == SignedGreaterOrEqual || (asked.code == SignedGreater && isBelowZero);
+  if ((!asksBelow && !asksAbove) || !isNonNegativeAt(state, asked.a, block)) return -1;
+  return asksAbove ? 1 : 0;
 }
 
 }  // namespace
