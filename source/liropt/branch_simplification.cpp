@@ -168,8 +168,8 @@ std::vector<uint8_t> findFixedBlocks(const LirOptimizer& optimizer) {
   return fixed;
 }
 
-/// Where the choice of `block` leads when control comes from `predecessor`, behind a choice with the
-/// same condition; none when there was none.
+/// Where the choice of `block` leads when control comes from `predecessor`, behind a choice with
+/// the same condition; none when there was none.
 Id<LirBlock> knownTarget(const LirOptimizer& optimizer, const Choice& choice, Id<LirBlock> block,
                          Id<LirBlock> predecessor) {
   constexpr int maximumSteps = 6;
@@ -185,7 +185,8 @@ Id<LirBlock> knownTarget(const LirOptimizer& optimizer, const Choice& choice, Id
   return {};
 }
 
-/// Leads the predecessors of a block that only branches past it, where they know which way it takes.
+/// Leads the predecessors of a block that only branches past it, where they know which way it
+/// takes.
 bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t>& fixed) {
   BlockGraph& graph = optimizer.graph;
   bool changed = false;

@@ -10,7 +10,7 @@ namespace {
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRecursiveCost = 24;
-constexpr int maximumRecursiveCalls = 2;
+constexpr int maximumRecursiveCalls = 3;
 constexpr int maximumForwarding = 8;
 constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over
 
@@ -464,14 +464,18 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
   return changed;
 }
 
-std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
-  int64_t cost = optimizer.facts[optimizer.function].cost;
-  if (cost < 0 || cost > maximumRecursiveCost || optimizer.countsRounds) return {};
+bool canHoldItself(LirOptimizer& optimizer) {
+  int64_t cost = estimateFunctionCost(optimizer, optimizer.function);
+  if (cost < 0 || cost > maximumRecursiveCost || optimizer.countsRounds) return false;
   int calls = 0;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     calls += calleeFunction(optimizer, node) == optimizer.function;
   });
-  if (calls < 1 || calls > maximumRecursiveCalls) return {};
+  return calls >= 1 && calls <= maximumRecursiveCalls;
+}
+
+std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
+  if (!canHoldItself(optimizer)) return {};
   return copyBody(optimizer);
 }
 

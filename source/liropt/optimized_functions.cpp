@@ -37,8 +37,8 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
   const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, writes, noReturn, addressTaken,
-               isOpaque, makesObject, pushedBytes, role, countedType, parameters, returnedParameter] =
-      optimizer.facts[id];
+               isOpaque, makesObject, pushedBytes, role, countedType, parameters,
+               returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.

@@ -2,8 +2,8 @@
 
 #include "liropt/passes.h"
 
-// Half of the calls that a function makes to itself, and more, do nothing but find out that there is
-// nothing left to do. They need no call.
+// Half of the calls that a function makes to itself, and more, do nothing but find out that there
+// is nothing left to do. They need no call.
 namespace rung {
 namespace {
 

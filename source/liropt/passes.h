@@ -37,8 +37,8 @@ void simplifyToFixpoint(LirOptimizer& optimizer);
 bool foldConstants(LirOptimizer& optimizer);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
-/// Whether the node is a call that gives the letter of a text at an index. It stays the same as long
-/// as the text is there.
+/// Whether the node is a call that gives the letter of a text at an index. It stays the same as
+/// long as the text is there.
 bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
@@ -142,7 +142,10 @@ bool inlineCalls(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.
 bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
-/// A copy of the body of a small function that calls itself; empty for all others.
+/// Whether the function is small and calls itself so seldom that its body can stand in place of
+/// these calls.
+bool canHoldItself(LirOptimizer& optimizer);
+/// A copy of the body of such a function; empty for all others.
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
 bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);

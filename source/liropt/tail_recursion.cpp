@@ -30,8 +30,7 @@ std::optional<int64_t> identityOf(LirOpKind kind) {
 bool canBecomeLoop(const LirOptimizer& optimizer) {
   const LirFunction& function = optimizer.module.functions[optimizer.function];
   // Failures that name places need the frames of all calls that lead to them.
-  bool needsFrames =
-      optimizer.facts[optimizer.function].isOpaque && !optimizer.module.compactCalls;
+  bool needsFrames = optimizer.facts[optimizer.function].isOpaque && !optimizer.module.compactCalls;
   if (needsFrames || function.signature || function.convention != LirCallConvention::Own) {
     return false;
   }
@@ -151,6 +150,12 @@ TailCall findTailCall(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> call = nodes[place - 1];
   if (!isOwnCall(optimizer, call) || (operation.a == call) == (operation.b == call)) return {};
   return {block, call, last, operation.a == call ? operation.b : operation.a};
+}
+
+int countOwnCalls(LirOptimizer& optimizer) {
+  int count = 0;
+  forEachNode(optimizer, [&](Id<LirNode> node) { count += isOwnCall(optimizer, node); });
+  return count;
 }
 
 std::vector<TailCall> findTailCalls(const LirOptimizer& optimizer, LirOpKind& operation) {
@@ -302,8 +307,8 @@ bool keepsLengths(LirOptimizer& optimizer) {
   return keeps;
 }
 
-/// Whether the compare holds for few values of the parameter when it changes by these steps: it ends
-/// at a constant, or at the length of something.
+/// Whether the compare holds for few values of the parameter when it changes by these steps: it
+/// ends at a constant, or at the length of something.
 bool endsSteps(const LirOptimizer& optimizer, const LirNode& compare, bool holds,
                Id<LirNode> parameter, int64_t step, bool lengthsStay) {
   constexpr int64_t farthestEnd = int64_t(1) << 62;
@@ -342,8 +347,8 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
     if (readsText) return lengthsStay;
     const std::vector<int>& before = graph.predecessors[size_t(block)];
     if (before.size() != 1) return false;
-    Id<LirNode> choice = terminatorOf(optimizer, graph.blocks[size_t(before[0])],
-                                      LirOpKind::ConditionalBranch);
+    Id<LirNode> choice =
+        terminatorOf(optimizer, graph.blocks[size_t(before[0])], LirOpKind::ConditionalBranch);
     if (!choice) return false;
     const LirNode& branch = nodeAt(optimizer, choice);
     return endsSteps(optimizer, nodeAt(optimizer, branch.a),
@@ -422,7 +427,11 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   if (calls.empty()) return false;
 
   std::vector<Id<LirBlock>> copies;
-  if (!endsSurely(optimizer, calls)) copies = copyTailCalls(optimizer, calls);
+  if (!endsSurely(optimizer, calls)) {
+    // Copies of the body in place of its calls save more than a loop that counts its rounds.
+    if (countOwnCalls(optimizer) > int(calls.size()) && canHoldItself(optimizer)) return false;
+    copies = copyTailCalls(optimizer, calls);
+  }
   optimizer.countsRounds = !copies.empty();
   LoopBuilder loop{.optimizer = optimizer, .header = currentBlocks(optimizer)[0]};
   splitEntry(loop);
