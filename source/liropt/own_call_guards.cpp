@@ -12,11 +12,12 @@ constexpr int maximumNodes = 8;  // of a copy, but for constants
 constexpr int maximumBlocks = 8;
 constexpr size_t maximumCalls = 4;
 
-/// Nodes that the function computes one after the other, and what its phis have on this way.
-struct ComputedNodes {
-  std::vector<std::pair<Id<LirNode>, Id<LirNode>>> phis{};
-  std::vector<Id<LirNode>> nodes{};
+/// What the function computes first, in order.
+struct ComputedNode {
+  Id<LirNode> node{};
+  Id<LirNode> incoming{};  // of a phi: what it has on this way
 };
+using ComputedNodes = std::vector<ComputedNode>;
 
 /// A test with which the function may return before it has done anything.
 struct EarlyReturn {
@@ -49,7 +50,7 @@ bool readBlock(EarlyReturnSearch& search, Id<LirBlock> from, Id<LirBlock> block,
     if (node.kind == LirOpKind::Phi) {
       Id<LirNode> value = from ? lirPhiValueFor(optimizer.module, node, from) : Id<LirNode>{};
       if (!value || !search.isKnown(value)) continue;  // perhaps nobody asks for it
-      computed.phis.emplace_back(nodes[i], value);
+      computed.push_back({nodes[i], value});
     } else {
       bool isLength = node.kind == LirOpKind::Load && isMarked(node);
       bool isReady = true;
@@ -59,7 +60,7 @@ bool readBlock(EarlyReturnSearch& search, Id<LirBlock> from, Id<LirBlock> block,
       if ((!isLength && !isNumberable(optimizer, nodes[i])) || !isReady || --search.nodesLeft < 0) {
         return false;
       }
-      computed.nodes.push_back(nodes[i]);
+      computed.push_back({nodes[i]});
     }
     search.known.add(nodes[i]);
   }
@@ -126,8 +127,11 @@ struct GuardWriter {
     return nodes.back();
   }
   void compute(const ComputedNodes& computed) {
-    for (auto [phi, value] : computed.phis) values[phi] = valueOf(value);
-    for (Id<LirNode> node : computed.nodes) {
+    for (auto [node, incoming] : computed) {
+      if (incoming) {
+        values[node] = valueOf(incoming);
+        continue;
+      }
       for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
         valueOf(value);
       }
