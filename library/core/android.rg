@@ -51,7 +51,7 @@ extend Runtime:
         self.use_stack(block, low, low + self.load_pointer(place + 8), Machine.stack_pointer())
 
     program_arguments(text_description=int, arguments=int) -> int:
-        return self.rt_list_new(text_description)
+        return self.new_list(text_description)
 
     end_process(code=int):
         self.write_log(1, self.rt_string_data("\n"), 1 if self.has_open_line(1) else 0)

@@ -210,6 +210,7 @@ ThreadBlock:
     save_top = 704
     save_limit = 712
     poll_countdown = 752
+    spare_lists = 800  # four chains
     main_block = 848
 
     current_fiber = 1024

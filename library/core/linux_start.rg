@@ -26,7 +26,7 @@ extend Runtime:
 
     program_arguments(text_description=int, arguments=int) -> int:
         self.fill_standard_handles()
-        list = self.rt_list_new(text_description)
+        list = self.new_list(text_description)
         for i in range(1, self.load_pointer(arguments)):
             start = self.load_pointer(arguments + (i + 1) * self.pointer_size())
             self.rt_list_push8(list, self.text_from_outside(start, self.c_length(start)))

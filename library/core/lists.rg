@@ -1,8 +1,28 @@
 # A list owns a buffer of elements. What an element needs (copies, ends, comparisons) is found
 # through the description of its type.
 
+# Programs make and drop small lists in loops. Those that have ended wait with their buffers, in a few chains,
+# for the next lists with such elements, until other memory runs out.
+SpareLists:
+    chains = 24  # bits of the address that describes the elements
+    largest_class = 16  # of the buffers, which have up to 256 bytes
+
 extend Runtime:
     rt_list_new(element=int) -> int:
+        chain = self.spare_lists(element)
+        list = Memory.load_i64(chain)
+        if list == 0:
+            return self.new_list(element)
+        Memory.store_64(chain, Memory.load_i64(list))
+        if Memory.load_i64(list + ListObject.element) != element:
+            self.end_list(list)
+            return self.new_list(element)
+        Memory.store_64(list, 1)
+        Memory.store_64(list + ListObject.count, 0)
+        return list
+
+    # A list without a buffer.
+    new_list(element=int) -> int:
         list = self.take_block(ListObject.size)
         Memory.store_64(list, 1)
         Memory.store_64(list + Object.description, Machine.static_name_address(BuiltinObject.list))
@@ -12,6 +32,9 @@ extend Runtime:
         Memory.store_64(list + ListObject.data, 0)
         return list
 
+    spare_lists(element=int) -> int:
+        return Machine.thread_block() + ThreadBlock.spare_lists + (element & SpareLists.chains)
+
     rt_list_new_sized(element=int, count=int) -> int:
         list = self.rt_list_new(element)
         self.rt_list_set_count(list, count)
@@ -19,12 +42,16 @@ extend Runtime:
 
     rt_list_set_count(list=int, count=int):
         if count > 0:
-            self.set_capacity(list, count)
+            self.ensure_capacity(list, count)
             Memory.fill_memory(Memory.load_i64(list + ListObject.data), 0, count * self.element_size(list))
             Memory.store_64(list + ListObject.count, count)
 
     element_size(list=int) -> int:
         return Memory.load_i64(Memory.load_i64(list + ListObject.element) + TypeDescription.size)
+
+    ensure_capacity(list=int, capacity=int):
+        if capacity > Memory.load_i64(list + ListObject.capacity):
+            self.set_capacity(list, capacity)
 
     # Moves the elements to a buffer for `capacity` of them, which holds them all.
     set_capacity(list=int, capacity=int):
@@ -35,7 +62,7 @@ extend Runtime:
         if data == 0:
             data = self.take_block(capacity * size)
         else:
-            self.keep_for_outside(list)
+            self.rt_keep_for_outside(list)
             data = self.resize_block(data, Memory.load_i64(list + ListObject.count) * size, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
@@ -82,8 +109,35 @@ extend Runtime:
 
     rt_list_destroy(list=int):
         self.drop_elements(list)
+        if self.is_small(Memory.load_i64(list + ListObject.data)):
+            chain = self.spare_lists(Memory.load_i64(list + ListObject.element))
+            Memory.store_64(list, Memory.load_i64(chain))
+            Memory.store_64(chain, list)
+        else:
+            self.end_list(list)
+
+    # Whether there is a buffer that may wait with its list. One that another thread made goes back there.
+    is_small(buffer=int) -> bool:
+        if buffer == 0:
+            return false
+        number = Memory.load_u32(buffer + Object.block_class)
+        when comptime.extra_pass:
+            number = number ^ Memory.load_i64(Machine.thread_block() + ThreadBlock.number) << 8
+        return number <= SpareLists.largest_class
+
+    end_list(list=int):
         self.rt_memory_free(Memory.load_i64(list + ListObject.data))
         self.give_block_back(list)
+
+    end_spare_lists():
+        chain = SpareLists.chains
+        while chain >= 0:
+            list = Memory.load_i64(self.spare_lists(chain))
+            if list == 0:
+                chain -= 8
+            else:
+                Memory.store_64(self.spare_lists(chain), Memory.load_i64(list))
+                self.end_list(list)
 
     drop_elements(list=int):
         element = Memory.load_i64(list + ListObject.element)
@@ -92,15 +146,20 @@ extend Runtime:
             Memory.store_64(list + ListObject.count, 0)
             self.rt_array_release(element, Memory.load_i64(list + ListObject.data), count)
 
-    # An element's own code may use the list while it ends, so the elements are taken out first.
+    # A small buffer stays, since what is cleared will often be filled again. An element's own code may use the
+    # list while it ends, so such elements are taken out first.
     rt_list_clear(list=int):
-        self.keep_for_outside(list)
+        self.rt_keep_for_outside(list)
         data = Memory.load_i64(list + ListObject.data)
         count = Memory.load_i64(list + ListObject.count)
+        element = Memory.load_i64(list + ListObject.element)
+        if not self.needs_release(element) and Memory.load_i64(list + ListObject.capacity) * self.element_size(list) <= 1024:
+            Memory.store_64(list + ListObject.count, 0)
+            return
         Memory.store_64(list + ListObject.data, 0)
         Memory.store_64(list + ListObject.count, 0)
         Memory.store_64(list + ListObject.capacity, 0)
-        self.rt_array_release(Memory.load_i64(list + ListObject.element), data, count)
+        self.rt_array_release(element, data, count)
         self.rt_memory_free(data)
 
     rt_list_element_address(list=int, index=int) -> int:
@@ -193,7 +252,7 @@ extend Runtime:
         count = Memory.load_i64(list + ListObject.count)
         copy = self.rt_list_new(Memory.load_i64(list + ListObject.element))
         if count > 0:
-            self.set_capacity(copy, count)
+            self.ensure_capacity(copy, count)
             data = Memory.load_i64(copy + ListObject.data)
             Memory.copy_memory(data, Memory.load_i64(list + ListObject.data), count * self.element_size(list))
             Memory.store_64(copy + ListObject.count, count)

@@ -41,7 +41,7 @@ extend Runtime:
 
     # A list that lies in the buffer of the other one.
     rt_loop_chunk(list=int, index=int, size=int, count=int) -> int:
-        chunk = self.rt_list_new(Memory.load_i64(list + ListObject.element))
+        chunk = self.new_list(Memory.load_i64(list + ListObject.element))
         start = index * size
         chunk_count = min(size, count - start)
         data = Memory.load_i64(list + ListObject.data) + start * self.element_size(list)

@@ -25,7 +25,7 @@ extend Runtime:
         pass
 
     program_arguments(text_description=int, arguments=int) -> int:
-        list = self.rt_list_new(text_description)
+        list = self.new_list(text_description)
         for i in range(1, Host.argument_count()):
             self.rt_list_push8(list, self.take_host_text(Host.argument(i)))
         return list

@@ -43,7 +43,7 @@ extend Runtime:
 
     program_arguments(text_description=int, arguments=int) -> int:
         self.fill_standard_handles()
-        list = self.rt_list_new(text_description)
+        list = self.new_list(text_description)
         words = Memory.load_i64(System.arguments())
         for i in range(1, Memory.load_i32(System.argument_count())):
             start = Memory.load_i64(words + i * 8)

@@ -175,6 +175,7 @@ extend Runtime:
             start = self.new_region(size)
         else:
             if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
+                self.end_spare_lists()
                 region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
                 start = self.new_region(region)
                 Memory.store_64(thread + ThreadBlock.region_size, region)

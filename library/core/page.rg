@@ -36,7 +36,7 @@ extend Runtime:
         area = self.rt_memory_alloc(PageStack.save_area)
         Memory.store_64(thread + ThreadBlock.save_top, area)
         Memory.store_64(thread + ThreadBlock.save_limit, area + PageStack.save_area)
-        list = self.rt_list_new(text_description)
+        list = self.new_list(text_description)
         index = 0
         while text := Page.argument(index):
             address = Machine.text_address(text)

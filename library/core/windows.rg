@@ -60,7 +60,7 @@ extend Runtime:
         Memory.store_32(pages + 4, int(Kernel.output_page()))
         Kernel.set_input_page(65001)
         Kernel.set_output_page(65001)
-        list = self.rt_list_new(text_description)
+        list = self.new_list(text_description)
         reader = CommandLineReader()
         for letter in Kernel.command_line():
             reader.take(letter)

@@ -97,8 +97,9 @@ void keepOperand(ConstantKeeper& keeper, Id<LirBlock> before, const LirNode& use
 void keepFactor(ConstantKeeper& keeper, Id<LirBlock> before, LirNode& node) {
   std::optional<int64_t> divisor = constantDivisor(keeper.generator, node);
   if (!divisor || std::has_single_bit(uint64_t(*divisor))) return;
-  node.c = keeper.keep(before, LirOpKind::IntConstant, LirValueType::Int64,
-                       divisionFactor(*divisor).factor);
+  int64_t factor = isWideUnsigned(node) ? int64_t(wideDivisionFactor(*divisor).factor)
+                                        : divisionFactor(*divisor).factor;
+  node.c = keeper.keep(before, LirOpKind::IntConstant, LirValueType::Int64, factor);
 }
 
 }  // namespace

@@ -195,6 +195,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   generator.returnsByJump = false;
 
   bool hasStub = needsStackCheck(generator);
+  generator.functionAlignment = function.isRare ? 4 : 16;
   while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
     emitPadding(emitter);
   }
@@ -217,7 +218,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
     patchBranch(emitter, generator.checkJump, start);
     patchBranch(emitter, resumeJump, generator.checkResume);
   }
-  endRoutine(generator, id, start);
+  endRoutine(generator, id, start, generator.functionAlignment);
 }
 
 }  // namespace rung

@@ -57,7 +57,7 @@ struct Arm64Generator : FunctionPlan {
   Arm64Emitter emitter;
 
   // For the whole module.
-  static constexpr int64_t functionAlignment = 16;
+  int64_t functionAlignment = 16;
   GrowthThunks growthThunks{};
   BlockRoutines blockRoutines{};
   FloatPool floatPool{};

@@ -89,6 +89,28 @@ void emitConstantDivision(Arm64Emitter& emitter, int dividend, int64_t divisor, 
   }
 }
 
+/// The same for a dividend of 64 bits without a sign.
+void emitWideDivision(Arm64Emitter& emitter, int dividend, int64_t divisor, int factor) {
+  if (std::has_single_bit(uint64_t(divisor))) {
+    return emitShiftImmediate(emitter, Arm64Shift::LogicalRight, x9, dividend,
+                              std::countr_zero(uint64_t(divisor)));
+  }
+  WideDivisionFactor numbers = wideDivisionFactor(divisor);
+  if (numbers.shiftBefore > 0) {
+    emitShiftImmediate(emitter, Arm64Shift::LogicalRight, x9, dividend, numbers.shiftBefore);
+    dividend = x9;
+  }
+  if (factor < 0) emitMovImmediate(emitter, factor = x10, int64_t(numbers.factor));
+  emitMultiplyHigh(emitter, x9, dividend, factor, false);
+  if (numbers.isLarge) {
+    // The sum with the dividend may take 65 bits: this is half of it.
+    emitRegisterOp(emitter, Arm64Operation::Subtract, x10, dividend, x9);
+    emitShiftedOp(emitter, Arm64Operation::Add, x9, x9, x10, Arm64Shift::LogicalRight, 1);
+  }
+  int shift = numbers.shift - numbers.isLarge;
+  if (shift > 0) emitShiftImmediate(emitter, Arm64Shift::LogicalRight, x9, x9, shift);
+}
+
 void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t divisor) {
   Arm64Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -102,7 +124,11 @@ void selectConstantDivision(Arm64Generator& generator, Id<LirNode> id, int64_t d
     return storeResult(generator, id, place);
   }
   int factor = node.c && !isPower ? integerIn(generator, node.c, x10) : -1;
-  emitConstantDivision(emitter, dividend, divisor, factor, isNeverNegative);
+  if (isWideUnsigned(node)) {
+    emitWideDivision(emitter, dividend, divisor, factor);
+  } else {
+    emitConstantDivision(emitter, dividend, divisor, factor, isNeverNegative);
+  }
   if (!isRemainder(node.kind)) return storeResult(generator, id, x9);
   if (isPower) {
     emitShiftedOp(emitter, Arm64Operation::Subtract, place, dividend, x9, Arm64Shift::Left,

@@ -28,14 +28,14 @@ void hashSignature(const LowIrModule& module, StructuralHasher& hasher, Id<LirSi
 void hashFunctionSignature(const LowIrModule& module, StructuralHasher& hasher,
                            Id<LirFunction> id) {
   [[maybe_unused]] const auto& [linkName, text, parameterTypes, resultType, blocks, symbol,
-                                location, keep, keepInUnit, convention, signature] =
+                                location, keep, keepInUnit, isRare, convention, signature] =
       module.functions[id];
   mixValue(hasher, int64_t(parameterTypes.size()));
   for (LirValueType type : parameterTypes) mixValue(hasher, int64_t(type));
   mixValue(hasher, int64_t(resultType));
   mixValue(hasher, int64_t(convention));
   mixValue(hasher, int64_t(keep) | int64_t(keepInUnit) << 1 | int64_t(!blocks.empty()) << 2 |
-                       int64_t(module.noStackCheck.contains(id)) << 3);
+                       int64_t(module.noStackCheck.contains(id)) << 3 | int64_t(isRare) << 4);
   hashSignature(module, hasher, signature);
 }
 

@@ -8,6 +8,7 @@ namespace {
 struct LayoutState {
   const FunctionShape& shape;
   std::vector<uint8_t> endsProgram{};
+  std::vector<int> entries{};  // from how many blocks control comes
   std::vector<uint8_t> isPlaced{};
   std::vector<int> order{};
   std::vector<int> waiting{};  // the last one comes next
@@ -17,6 +18,13 @@ struct LayoutState {
 bool endsProgram(const LowIrModule& module, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = module.blocks[block].nodes;
   return nodes.empty() || module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
+}
+
+/// Whether the first block only decides whether to go to the second one, too: "if a or b".
+bool isSecondTest(const LayoutState& state, int block, int target) {
+  const std::vector<int>& successors = state.shape.successors[size_t(block)];
+  return state.entries[size_t(block)] == 1 && successors.size() == 2 &&
+         (successors[0] == target || successors[1] == target);
 }
 
 /// The successor in the most loops; the others have to wait. -1 when there is none.
@@ -29,7 +37,8 @@ int chooseNext(LayoutState& state, int block) {
   for (int successor : successors) {
     if (!canFollow(successor)) continue;
     int depth = state.shape.loopDepth[size_t(successor)];
-    if (next < 0 || depth > state.shape.loopDepth[size_t(next)]) next = successor;
+    int most = next < 0 ? -1 : state.shape.loopDepth[size_t(next)];
+    if (depth > most || (depth == most && isSecondTest(state, successor, next))) next = successor;
   }
   for (size_t i = successors.size(); i-- > 0;) {
     if (successors[i] == next) continue;
@@ -69,6 +78,10 @@ FunctionShape layOutBlocks(LowIrModule& module, Id<LirFunction> function) {
   LayoutState state{.shape = shape};
   for (Id<LirBlock> block : blocks) state.endsProgram.push_back(endsProgram(module, block));
   state.isPlaced.resize(blocks.size());
+  state.entries.resize(blocks.size());
+  for (const std::vector<int>& successors : shape.successors) {
+    for (int successor : successors) state.entries[size_t(successor)]++;
+  }
   placeFrom(state, 0);
   while (!state.waiting.empty()) {
     int block = state.waiting.back();

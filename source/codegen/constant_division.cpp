@@ -1,13 +1,16 @@
 #include "codegen/constant_division.h"
 
+#include <bit>
+
+#include "support/check.h"
+
 namespace rung {
 
 std::optional<int64_t> constantDivisor(const FunctionPlan& plan, const LirNode& division) {
   if (plan.at(division.b).kind != LirOpKind::IntConstant) return {};
   bool isSigned = isSignedDivision(division.kind);
   int64_t divisor = integerConstant(plan, division.b, isSigned);
-  bool isPossible = divisor >= 2 && (isSigned || sizeOf(division.type) < 8);
-  return isPossible ? std::optional(divisor) : std::nullopt;
+  return divisor >= 2 ? std::optional(divisor) : std::nullopt;
 }
 
 DivisionFactor divisionFactor(int64_t divisor) {
@@ -22,6 +25,23 @@ DivisionFactor divisionFactor(int64_t divisor) {
     value = Wide(1) << power;
   } while (value <= Wide(limit) * (d - uint64_t(value % d)));
   return {int64_t(uint64_t((value + d - uint64_t(value % d)) / d)), power - 64};
+}
+
+WideDivisionFactor wideDivisionFactor(int64_t divisor) {
+  using Wide = unsigned __int128;
+  // Even divisors that would need a larger factor divide shorter numbers.
+  for (int before : {0, std::countr_zero(uint64_t(divisor))}) {
+    uint64_t d = uint64_t(divisor) >> before;
+    int shift = 0;
+    Wide power = Wide(1) << 64;
+    // Rounding up is exact while the error of the factor is small for the longest dividend.
+    while (d - uint64_t(power % d) > uint64_t(1) << (shift + before))
+      power = Wide(1) << (64 + ++shift);
+    Wide factor = power / d + 1;
+    bool isLarge = factor >> 64 != 0;
+    if (!isLarge || divisor % 2 != 0) return {uint64_t(factor), before, shift, isLarge};
+  }
+  failCheck("a shorter dividend needs no larger factor");
 }
 
 }  // namespace rung

@@ -19,4 +19,19 @@ struct DivisionFactor {
 /// For a divisor of 3 or more that is no power of 2.
 DivisionFactor divisionFactor(int64_t divisor);
 
+/// Whether the dividend may need all 64 bits for a number without a sign.
+inline bool isWideUnsigned(const LirNode& division) {
+  return !isSignedDivision(division.kind) && sizeOf(division.type) == 8;
+}
+
+/// The same for such dividends: q = ((n >> shiftBefore) * factor >> 64) >> shift.
+struct WideDivisionFactor {
+  uint64_t factor = 0;
+  int shiftBefore = 0;
+  int shift = 0;
+  bool isLarge = false;  // the factor is greater by 2^64, and the shift at least 1
+};
+
+WideDivisionFactor wideDivisionFactor(int64_t divisor);
+
 }  // namespace rung

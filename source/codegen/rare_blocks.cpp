@@ -33,6 +33,11 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     return positions[size_t(to)] > positions[size_t(from)];
   };
 
+  auto endsSlowPath = [&](int block) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[size_t(block)]].nodes;
+    return !nodes.empty() && module.nodes[nodes.back()].isSlowPath;
+  };
+
   std::vector<WaysOn> ways(blocks.size());
   std::vector<uint8_t> hasCalled(blocks.size());  // the block itself, or one on a way to it
   for (size_t i = order.size(); i-- > 0;) {
@@ -63,7 +68,8 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     for (int target : targets) {
       if (!leadsOn(block, target)) continue;
       hasCalled[size_t(target)] |= hasCalled[size_t(block)];
-      int here = rarity[size_t(block)];
+      bool isSlowPath = endsSlowPath(target) && !endsSlowPath(block);
+      int here = std::min(rarity[size_t(block)] + isSlowPath, maximumRarity);
       if (targets.size() == 2) {
         int other = targets[targets[0] == target ? 1 : 0];
         const WaysOn& way = ways[size_t(target)];

@@ -68,10 +68,10 @@ void defineHere(FunctionPlan& plan, Id<LirFunction> routine) {
                int64_t(plan.object.code.size()));
 }
 
-void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start) {
+void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start, int64_t alignment) {
   const LirFunction& row = plan.module.functions[routine];
   plan.object.functions.push_back(
-      {start, int64_t(plan.object.code.size()), row.text, row.linkName});
+      {start, int64_t(plan.object.code.size()), row.text, row.linkName, alignment});
 }
 
 }  // namespace rung

@@ -55,7 +55,7 @@ bool isMissing(const FunctionPlan& plan, Id<LirFunction> routine);
 /// Lets the symbol of the routine stand for this place.
 void defineHere(FunctionPlan& plan, Id<LirFunction> routine);
 /// Enters the routine, which ends here, into the list of functions.
-void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start);
+void endRoutine(FunctionPlan& plan, Id<LirFunction> routine, int64_t start, int64_t alignment = 16);
 
 /// Emits the routine at a multiple of 16 when the module wants it and has no code for it yet.
 /// `emit` takes what the back end writes its routines with, which begins with these two.

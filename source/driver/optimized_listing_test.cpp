@@ -84,11 +84,14 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
-           {"Main_nearest", "branch", 4, 2},
+           {"Main_nearest", "branch", 5, 3},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
            {"Main_corners", "copy", 3, 0},
+           // Only the outer loop is left, and no index needs a check.
+           {"Matrix_times", "icmp slt", 3, 1},
+           {"Matrix_times", "icmp ult", 3, 0},
            // Rounds without a call have a loop of their own, with a test of its own.
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.

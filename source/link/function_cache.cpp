@@ -215,7 +215,7 @@ bool installFunction(FunctionCache& cache, Id<LirFunction> id, const Bytes& byte
     module.callSites.push_back(site);
   }
   module.functions.push_back(
-      {start, start + int64_t(code.size()), function.text, function.linkName});
+      {start, start + int64_t(code.size()), function.text, function.linkName, alignment});
   return true;
 }
 

@@ -16,8 +16,7 @@ namespace rung {
 namespace {
 
 constexpr int sectionCount = 4;
-/// Pieces keep their place within such a stretch, so that whatever they align stays aligned.
-constexpr int64_t pieceAlignment = 32;
+constexpr int64_t largestAlignment = 32;  // of pieces
 
 // --- Compiling ---
 
@@ -58,7 +57,8 @@ void remapSourceFileIndices(Bytes& bytes, int64_t offset, int64_t count, Renumbe
 struct Piece {
   int64_t start = 0;  // in the section of its unit
   int64_t end = 0;
-  int64_t place = -1;  // in the program; -1: nothing refers to it
+  int64_t place = -1;     // in the program; -1: nothing refers to it
+  int64_t alignment = 1;  // `start` keeps its place between multiples
   uint32_t firstRelocation = 0;
   uint32_t relocationEnd = 0;
 };
@@ -105,6 +105,11 @@ int64_t sectionSize(const auto& contents, const ObjectModule& module, int sectio
              : int64_t(sectionBytes(contents, SectionKind(section)).size());
 }
 
+/// What a symbol in data may need, as far as its place tells.
+int64_t alignmentAt(int64_t place) {
+  return place == 0 ? largestAlignment : std::min(place & -place, largestAlignment);
+}
+
 /// A piece begins at each symbol. Code is cut between functions, which may have several symbols.
 void cutPieces(LinkedUnit& linked) {
   const ObjectModule& module = linked.unit.module;
@@ -121,7 +126,9 @@ void cutPieces(LinkedUnit& linked) {
     places.erase(std::unique(places.begin(), places.end()), places.end());
     if (section == int(SectionKind::Code)) {
       for (const EmittedFunction& function : module.functions) {
-        pieces.push_back({.start = function.start, .end = function.end});
+        pieces.push_back({.start = function.start,
+                          .end = function.end,
+                          .alignment = std::min(function.alignment, largestAlignment)});
       }
       auto isInFunction = [&](int64_t place) {
         auto next = std::ranges::upper_bound(module.functions, place, {}, &EmittedFunction::start);
@@ -131,7 +138,9 @@ void cutPieces(LinkedUnit& linked) {
     }
     int64_t size = sectionSize(linked.unit, module, section);
     for (size_t i = 0; i < places.size(); i++) {
-      pieces.push_back({.start = places[i], .end = i + 1 < places.size() ? places[i + 1] : size});
+      pieces.push_back({.start = places[i],
+                        .end = i + 1 < places.size() ? places[i + 1] : size,
+                        .alignment = alignmentAt(places[i])});
     }
     std::ranges::sort(pieces, {}, &Piece::start);
     for (size_t i = 0; i + 1 < pieces.size(); i++) {
@@ -405,7 +414,7 @@ void placePieces(MergedUnits& merged, LinkedUnit& linked, int section) {
     if (piece.place < 0) continue;
     int64_t size = piece.end - piece.start;
     int64_t position = sectionSize(object, object, section);
-    position += (piece.start - position) & (pieceAlignment - 1);
+    position += (piece.start - position) & (piece.alignment - 1);
     piece.place = position;
     if (kind == SectionKind::ZeroInit) {
       object.zeroInitSize = position + size;
@@ -547,7 +556,7 @@ void reserveUsedPieces(MergedUnits& merged) {
     for (size_t section = 0; section < sectionCount; section++) {
       for (const Piece& piece : linked.pieces[section]) {
         if (piece.place < 0) continue;
-        sizes[section] += size_t(piece.end - piece.start + pieceAlignment);
+        sizes[section] += size_t(piece.end - piece.start + largestAlignment);
         relocations += piece.relocationEnd - piece.firstRelocation;
       }
     }

@@ -248,7 +248,7 @@ struct LirNode {
   LirOpKind kind = LirOpKind::Unreachable;
   LirValueType type = LirValueType::None;
   bool maySuspend = false;  // calls, for the web target: the callee may wait
-  bool isSlowPath = false;  // calls: what runs instead in most cases stands beside it
+  bool isSlowPath = false;  // calls, ends of blocks: what mostly runs instead stands beside it
   int32_t code = 0;         // see the kinds; of calls a `LirCallConvention`
   Id<LirNode> a{};
   Id<LirNode> b{};
@@ -278,6 +278,7 @@ struct LirFunction {
   SourceLocation location{};
   bool keep = false;        // stays even when nothing refers to it
   bool keepInUnit = false;  // has a body that other units may call
+  bool isRare = false;      // runs once at most: better short than fast
   LirCallConvention convention = LirCallConvention::Own;
   Id<LirSignature> signature{};
 };

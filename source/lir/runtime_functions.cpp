@@ -218,6 +218,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::Sleep, {"rt_sleep", {Float64}}},
     {F::FiberSuspend, {"rt_fiber_suspend", {}}},
     {F::FiberMain, {"rt_fiber_main", {}}},
+    {F::SocketNote, {"rt_socket_note", {Int64, Int8}, Address}},
+    {F::AwaitsSockets, {"rt_awaits_sockets", {}, Int8}},
     // Parallel loops.
     {F::LoopOpen, {"rt_loop_open", {Object, Int8}, Int64}},
     {F::LoopClose, {"rt_loop_close", {Object, Int64, Int8}}},
@@ -289,6 +291,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::ElementsCheck, {"rt_elements_check", {}}},
     {F::TurnLeave, {"rt_turn_leave", {}, Int64}},
     {F::TurnReturn, {"rt_turn_return", {Int64}}},
+    {F::CurrentGuest, {"rt_current_guest", {}, Address}},
+    {F::KeepForOutside, {"rt_keep_for_outside", {Object}}},
     {F::LibraryOpen, {"rt_library_open", {Address, Address, Address, Int8}, Address}},
     {F::LibrarySymbol, {"rt_library_symbol", {Address, Address, Address, Address, Int8}, Address}},
     // Start, end, stacks, platforms.
@@ -304,6 +308,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::LibraryGoOut, {"rt_library_go_out", {Address}}},
     {F::LibraryComeBack, {"rt_library_come_back", {Address}}},
     {F::LibraryRest, {"rt_library_rest", {Address, Int64}}},
+    {F::WaitsOutside, {"rt_waits_outside", {Int64}, Int8}},
     {F::ElfStart, {"rt_elf_start", {Address}}},
     {F::WatchExit, {"rt_watch_exit", {Address}}},
     {F::OutsideExit, {"rt_outside_exit", {}}},

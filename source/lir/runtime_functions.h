@@ -227,6 +227,8 @@ enum class RuntimeFunction : uint16_t {
   Sleep,
   FiberSuspend,
   FiberMain,
+  SocketNote,
+  AwaitsSockets,
 
   // Parallel loops.
   LoopOpen,
@@ -300,6 +302,8 @@ enum class RuntimeFunction : uint16_t {
   ElementsCheck,
   TurnLeave,
   TurnReturn,
+  CurrentGuest,
+  KeepForOutside,
   LibraryOpen,
   LibrarySymbol,
 
@@ -316,6 +320,7 @@ enum class RuntimeFunction : uint16_t {
   LibraryGoOut,
   LibraryComeBack,
   LibraryRest,
+  WaitsOutside,
   ElfStart,
   WatchExit,
   OutsideExit,

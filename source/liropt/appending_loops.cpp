@@ -43,8 +43,7 @@ struct AppendState {
   LowIrModule& module;
   DominatorTree tree;
   std::vector<NaturalLoop> loops;
-  std::vector<int> innermost{};   // the smallest loop around each block; -1: none
-  std::vector<int> parent{};      // the smallest loop around each loop; -1: none
+  LoopNest nest{};
   std::vector<uint8_t> doomed{};  // blocks from which the program ends
   int32_t firstMark = 0;          // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
@@ -52,13 +51,9 @@ struct AppendState {
   std::vector<uint8_t> isKept{};  // loops around which the state of what they append to is kept
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
-  bool isInLoop(int block, int loop) const {
-    int around = innermost[size_t(block)];
-    while (around >= 0 && around != loop) around = parent[size_t(around)];
-    return around == loop;
-  }
+  bool isInLoop(int block, int loop) const { return nest.isInLoop(block, loop); }
   bool isInKeptLoop(int loop) const {
-    while (loop >= 0 && !isKept[size_t(loop)]) loop = parent[size_t(loop)];
+    while (loop >= 0 && !isKept[size_t(loop)]) loop = nest.parent[size_t(loop)];
     return loop >= 0;
   }
 };
@@ -96,20 +91,6 @@ bool isShortTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
 }
 
 // --- Which loops ---
-
-void findEnclosingLoops(AppendState& state) {
-  std::vector<std::pair<size_t, int>> bySize;
-  for (size_t i = 0; i < state.loops.size(); i++) {
-    bySize.emplace_back(state.loops[i].blocks.size(), int(i));
-  }
-  std::sort(bySize.rbegin(), bySize.rend());
-  state.innermost.assign(state.optimizer.graph.blocks.size(), -1);
-  state.parent.assign(state.loops.size(), -1);
-  for (auto [size, loop] : bySize) {
-    state.parent[size_t(loop)] = state.innermost[size_t(state.loops[size_t(loop)].header)];
-    for (int block : state.loops[size_t(loop)].blocks) state.innermost[size_t(block)] = loop;
-  }
-}
 
 /// Takes constants off an address, also where it was computed as a number.
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
@@ -178,8 +159,9 @@ bool isPrivateList(const AppendState& state, int loop, Id<LirNode> list) {
   // Control comes back from behind the largest loop that keeps the list only with a new one.
   int outer = loop;
   int made = state.positionOf(list);
-  while (state.parent[size_t(outer)] >= 0 && !state.isInLoop(made, state.parent[size_t(outer)])) {
-    outer = state.parent[size_t(outer)];
+  while (state.nest.parent[size_t(outer)] >= 0 &&
+         !state.isInLoop(made, state.nest.parent[size_t(outer)])) {
+    outer = state.nest.parent[size_t(outer)];
   }
   return std::all_of(shared->begin(), shared->end(), [&](int block) {
     return state.tree.dominates(state.loops[size_t(outer)].header, block) &&
@@ -318,7 +300,7 @@ bool onlyRepeatsPushes(const AppendState& state, int index, std::span<const Appe
          std::all_of(blocks.begin(), blocks.end(), [&](int block) {
            const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
            // A loop inside would never end.
-           return state.innermost[size_t(block)] == index &&
+           return state.nest.innermost[size_t(block)] == index &&
                   std::all_of(nodes.begin(), nodes.end(), isAllowed);
          });
 }
@@ -586,7 +568,7 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
   const LirOptimizer& optimizer = state.optimizer;
   std::vector<AppendingLoop> lists;
   for (auto [block, call] : calls) {
-    int index = state.innermost[size_t(optimizer.blockPosition[block])];
+    int index = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     Id<LirNode> list = argumentOf(optimizer, call, 0);
     if (pushedBytes(optimizer, call) == 0 || entryOf(state, index) < 0 ||
         state.isInLoop(state.positionOf(list), index)) {
@@ -677,7 +659,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   return kept;
 }
 
-/// Writes the state back on every way out of the loop.
+/// Writes the state back on every way out of the loop behind which somebody may read it.
 void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& loop,
                 const KeptState& kept) {
   LirOptimizer& optimizer = writer.optimizer;
@@ -690,7 +672,7 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       if (!target) continue;
       bool isNew = target.index >= optimizer.blockPosition.size();
       int next = isNew ? -1 : optimizer.blockPosition[target];
-      if (next >= 0 && state.isInLoop(next, index)) continue;
+      if (next >= 0 && (state.isInLoop(next, index) || isPlainFailure(optimizer, target))) continue;
       Id<LirBlock> exit = writer.block();
       Id<LirBlock> end = writer.block();
       replaceTarget(optimizer, last, target, exit);
@@ -823,7 +805,7 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
                                                     std::span<const AppendCall> calls) {
   std::vector<std::pair<size_t, int>> order;
   for (auto [block, call] : calls) {
-    int loop = state.innermost[size_t(state.optimizer.blockPosition[block])];
+    int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
     if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
   }
   std::sort(order.rbegin(), order.rend());
@@ -862,7 +844,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   AppendState state{optimizer, optimizer.module, computeDominators(optimizer), {}};
   state.loops = findLoops(optimizer, state.tree);
   if (state.loops.empty()) return false;
-  findEnclosingLoops(state);
+  state.nest = findLoopNest(optimizer, state.loops);
   state.doomed = findDoomedBlocks(optimizer);
   state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
@@ -870,7 +852,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
   std::vector<AppendCall> others;
   for (auto [block, call] : calls) {
-    int loop = state.innermost[size_t(optimizer.blockPosition[block])];
+    int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
       others.push_back({block, call});
     }

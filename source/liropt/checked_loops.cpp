@@ -356,41 +356,8 @@ FirstValues writeTests(TestWriter& writer) {
   return firstValues;
 }
 
-/// The loop once more.
-struct LoopCopy {
-  ValueMap values;
-  Map<Id<LirBlock>, Id<LirBlock>> blocks;
-};
-
-LoopCopy copyLoop(CheckedLoop& loop, Id<LirBlock> before, Id<LirBlock> beforeCopy) {
-  LirOptimizer& optimizer = loop.optimizer;
-  LoopCopy copy;
-  copy.blocks.add(before, beforeCopy);
-  for (int position : loop.blocks) {
-    std::vector<Id<LirNode>> nodes;
-    for (Id<LirNode> node : nodesOf(optimizer, loop.blockAt(position))) {
-      nodes.push_back(copyNode(optimizer, node));
-      copy.values.add(node, nodes.back());
-    }
-    copy.blocks.add(loop.blockAt(position), newBlock(optimizer, std::move(nodes)));
-  }
-  for (int position : loop.blocks) {
-    for (Id<LirNode> id : nodesOf(optimizer, *copy.blocks.find(loop.blockAt(position)))) {
-      mapOperands(optimizer, id, copy.values);
-      LirNode& node = nodeAt(optimizer, id);
-      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
-        if (*target) *target = copy.blocks.valueOr(*target, *target);
-      }
-      for (Id<LirBlock>& block : lirBlocks(optimizer.module, node)) {
-        block = copy.blocks.valueOr(block, block);
-      }
-    }
-  }
-  return copy;
-}
-
 /// Takes the checks out of the copy, and the products out of its indexes.
-void simplifyCopy(CheckedLoop& loop, const LoopCopy& copy, Id<LirBlock> before,
+void simplifyCopy(CheckedLoop& loop, const BlockCopies& copy, Id<LirBlock> before,
                   const FirstValues& firstValues) {
   LirOptimizer& optimizer = loop.optimizer;
   Id<LirBlock> header = *copy.blocks.find(loop.header);
@@ -418,7 +385,7 @@ void simplifyCopy(CheckedLoop& loop, const LoopCopy& copy, Id<LirBlock> before,
 }
 
 /// Behind the loop the values of whichever copy ran count.
-void mergeBehind(CheckedLoop& loop, const LoopCopy& copy, const std::vector<LaterUse>& uses) {
+void mergeBehind(CheckedLoop& loop, const BlockCopies& copy, const std::vector<LaterUse>& uses) {
   LirOptimizer& optimizer = loop.optimizer;
   Id<LirBlock> latch = loop.blockAt(loop.latch);
   Id<LirBlock> copiedLatch = *copy.blocks.find(latch);
@@ -477,16 +444,23 @@ void splitLoop(CheckedLoop& loop, const std::vector<LaterUse>& uses) {
   FirstValues firstValues = writeTests(writer);
   Id<LirBlock> beforeFast = writer.block;
 
-  LoopCopy copy = copyLoop(loop, beforeSlow, beforeFast);
+  std::vector<Id<LirBlock>> loopBlocks;
+  for (int position : loop.blocks) loopBlocks.push_back(loop.blockAt(position));
+  BlockCopies known;
+  known.blocks.add(beforeSlow, beforeFast);
+  BlockCopies copy = copyBlocks(optimizer, loopBlocks, std::move(known));
   writer.nodes.push_back(newBranch(optimizer, *copy.blocks.find(loop.header)));
   writer.finishBlock();
   growNodeTables(optimizer);
+  for (int position : loop.blocks) {
+    nodeAt(optimizer, nodesOf(optimizer, loop.blockAt(position)).back()).isSlowPath = true;
+  }
   mergeBehind(loop, copy, uses);
   simplifyCopy(loop, copy, beforeFast, firstValues);
 
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   blocks.insert(blocks.end(), writer.added.begin(), writer.added.end());
-  for (int position : loop.blocks) blocks.push_back(*copy.blocks.find(loop.blockAt(position)));
+  for (Id<LirBlock> block : loopBlocks) blocks.push_back(*copy.blocks.find(block));
   blocks.push_back(beforeSlow);
   setBlocks(optimizer, std::move(blocks));
   placeNewConstants(optimizer);

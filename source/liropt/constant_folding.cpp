@@ -233,25 +233,6 @@ bool isDefinedSymbolAddress(const FoldState& state, Id<LirNode> value) {
   return kind == LirSymbolKind::Function || kind == LirSymbolKind::Global;
 }
 
-bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits) {
-  int64_t signedA = truncateSigned(a, bits);
-  int64_t signedB = truncateSigned(b, bits);
-  uint64_t unsignedA = truncateUnsigned(uint64_t(a), bits);
-  uint64_t unsignedB = truncateUnsigned(uint64_t(b), bits);
-  switch (code) {
-    case LirCompareCode::Equal: return signedA == signedB;
-    case LirCompareCode::NotEqual: return signedA != signedB;
-    case LirCompareCode::SignedLess: return signedA < signedB;
-    case LirCompareCode::SignedLessOrEqual: return signedA <= signedB;
-    case LirCompareCode::SignedGreater: return signedA > signedB;
-    case LirCompareCode::SignedGreaterOrEqual: return signedA >= signedB;
-    case LirCompareCode::UnsignedLess: return unsignedA < unsignedB;
-    case LirCompareCode::UnsignedLessOrEqual: return unsignedA <= unsignedB;
-    case LirCompareCode::UnsignedGreater: return unsignedA > unsignedB;
-    default: return unsignedA >= unsignedB;
-  }
-}
-
 /// The plain remainder r behind "r < 0 ? r + d : r" with a positive constant d; none for anything
 /// else. Both are 0 at the same time.
 Id<LirNode> matchFlooredRemainder(const FoldState& state, Id<LirNode> value) {
@@ -620,6 +601,25 @@ ProductUses countProductUses(LirOptimizer& optimizer) {
 }
 
 }  // namespace
+
+bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits) {
+  int64_t signedA = truncateSigned(a, bits);
+  int64_t signedB = truncateSigned(b, bits);
+  uint64_t unsignedA = truncateUnsigned(uint64_t(a), bits);
+  uint64_t unsignedB = truncateUnsigned(uint64_t(b), bits);
+  switch (code) {
+    case LirCompareCode::Equal: return signedA == signedB;
+    case LirCompareCode::NotEqual: return signedA != signedB;
+    case LirCompareCode::SignedLess: return signedA < signedB;
+    case LirCompareCode::SignedLessOrEqual: return signedA <= signedB;
+    case LirCompareCode::SignedGreater: return signedA > signedB;
+    case LirCompareCode::SignedGreaterOrEqual: return signedA >= signedB;
+    case LirCompareCode::UnsignedLess: return unsignedA < unsignedB;
+    case LirCompareCode::UnsignedLessOrEqual: return unsignedA <= unsignedB;
+    case LirCompareCode::UnsignedGreater: return unsignedA > unsignedB;
+    default: return unsignedA >= unsignedB;
+  }
+}
 
 bool foldConstants(LirOptimizer& optimizer) {
   FoldState state{optimizer, countProductUses(optimizer)};

@@ -32,6 +32,20 @@ std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer) {
   return inLoop;
 }
 
+LoopNest findLoopNest(const LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops) {
+  std::vector<std::pair<size_t, int>> bySize;
+  for (size_t i = 0; i < loops.size(); i++) bySize.emplace_back(loops[i].blocks.size(), int(i));
+  std::sort(bySize.rbegin(), bySize.rend());
+  LoopNest nest;
+  nest.innermost.assign(optimizer.graph.blocks.size(), -1);
+  nest.parent.assign(loops.size(), -1);
+  for (auto [size, loop] : bySize) {
+    nest.parent[size_t(loop)] = nest.innermost[size_t(loops[size_t(loop)].header)];
+    for (int block : loops[size_t(loop)].blocks) nest.innermost[size_t(block)] = loop;
+  }
+  return nest;
+}
+
 std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   std::vector<uint8_t> doomed(graph.blocks.size());

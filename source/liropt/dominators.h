@@ -18,6 +18,20 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
 /// Marks the blocks that belong to a loop.
 std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
 
+/// Which loops stand in which.
+struct LoopNest {
+  std::vector<int> innermost;  // the smallest loop around each block; -1: none
+  std::vector<int> parent;     // the smallest loop around each loop; -1: none
+
+  bool isInLoop(int block, int loop) const {
+    int around = innermost[size_t(block)];
+    while (around >= 0 && around != loop) around = parent[size_t(around)];
+    return around == loop;
+  }
+};
+
+LoopNest findLoopNest(const LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops);
+
 /// Marks the blocks from which every path ends at a place that is never left.
 std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer);
 

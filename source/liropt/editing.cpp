@@ -107,6 +107,13 @@ Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirO
   return last && nodeAt(optimizer, last).kind == kind ? last : Id<LirNode>{};
 }
 
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return nodes.size() == 2 && terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
+         optimizer.module.compactCallTarget &&
+         calleeFunction(optimizer, nodes[0]) == optimizer.module.compactCallTarget;
+}
+
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return !lirBlockPhis(optimizer.module, block).empty();
 }
@@ -195,6 +202,32 @@ Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> id) {
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values) {
   lirReplaceUsedValues(optimizer.module, node,
                        [&values](Id<LirNode> value) { return mapped(values, value); });
+}
+
+BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
+                       BlockCopies known) {
+  for (Id<LirBlock> block : blocks) {
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      if (known.values.contains(node)) continue;
+      nodes.push_back(copyNode(optimizer, node));
+      known.values.add(node, nodes.back());
+    }
+    known.blocks.add(block, newBlock(optimizer, std::move(nodes)));
+  }
+  auto mappedBlock = [&known](Id<LirBlock> block) { return known.blocks.valueOr(block, block); };
+  for (Id<LirBlock> block : blocks) {
+    for (Id<LirNode> id : nodesOf(optimizer, mappedBlock(block))) {
+      mapOperands(optimizer, id, known.values);
+      LirNode& node = nodeAt(optimizer, id);
+      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
+        if (*target) *target = mappedBlock(*target);
+      }
+      for (Id<LirBlock>& from : lirBlocks(optimizer.module, node)) from = mappedBlock(from);
+    }
+  }
+  growNodeTables(optimizer);
+  return known;
 }
 
 Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {

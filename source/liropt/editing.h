@@ -71,6 +71,9 @@ inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> b
 }
 /// The terminator when it is of this kind.
 Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
+/// Whether the block does nothing but end the program without naming a place: it does not matter
+/// which of several such failures comes first, nor what is in memory then.
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block);
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
 /// Every edge of the terminator that leads to `from` now leads to `to`.
 inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
@@ -133,6 +136,15 @@ inline Id<LirNode> mapped(const ValueMap& values, Id<LirNode> value) {
   return value ? values.valueOr(value, value) : value;
 }
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values);
+
+/// What stands for the values and blocks of a part of a function in a copy of it.
+struct BlockCopies {
+  ValueMap values{};
+  Map<Id<LirBlock>, Id<LirBlock>> blocks{};
+};
+/// Copies the blocks. What `known` names already is not copied: the copies use what it says.
+BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
+                       BlockCopies known = {});
 
 /// Moves what stands behind the call to a new block, which is returned, and takes the call out. The
 /// old block needs a new end.

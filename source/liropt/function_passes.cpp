@@ -105,6 +105,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    // An outer loop may follow when its body has become short.
+    while (runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+    }
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "liropt/dominators.h"
 #include "liropt/passes.h"
 
 namespace rung {
@@ -40,20 +41,31 @@ bool onlyComputes(const LirOptimizer& optimizer, const std::vector<Id<LirBlock>>
 }
 
 /// Marks the values from which addresses to read from are computed. The processor guesses where a
-/// branch leads and reads on from there; behind a select it would have to wait.
+/// branch leads and reads on from there; behind a select it would have to wait. What a loop
+/// computes for reads behind it may wait: that happens once.
 int32_t markAddresses(LirOptimizer& optimizer) {
+  LoopNest nest = findLoopNest(optimizer, findLoops(optimizer, computeDominators(optimizer)));
+  int32_t places = markPlaces(optimizer);
   int32_t marked = ++optimizer.lastMark;
-  std::vector<Id<LirNode>> work;
-  auto mark = [&](Id<LirNode> value) {
-    if (value && std::exchange(optimizer.mark[value], marked) != marked) work.push_back(value);
+  std::vector<std::pair<Id<LirNode>, int>> work;  // with the position of the block
+  auto mark = [&](Id<LirNode> value, int user) {
+    if (!value || optimizer.mark[value] < places || optimizer.mark[value] == marked) return;
+    int position = optimizer.mark[value] - places;
+    int loop = nest.innermost[size_t(position)];
+    if (loop >= 0 && !nest.isInLoop(user, loop)) return;
+    optimizer.mark[value] = marked;
+    work.emplace_back(value, position);
   };
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Load) mark(resolveValue(optimizer, node.a));
-  });
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (node.kind == LirOpKind::Load) mark(resolveValue(optimizer, node.a), block);
+    }
+  }
   while (!work.empty()) {
-    const LirNode& node = nodeAt(optimizer, work.back());
+    auto [id, position] = work.back();
     work.pop_back();
+    const LirNode& node = nodeAt(optimizer, id);
     switch (node.kind) {
       case LirOpKind::Offset:
       case LirOpKind::Add:
@@ -64,7 +76,7 @@ int32_t markAddresses(LirOptimizer& optimizer) {
       case LirOpKind::Select:
       case LirOpKind::Phi:
         for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-          mark(resolveValue(optimizer, value));
+          mark(resolveValue(optimizer, value), position);
         }
         break;
       default: break;

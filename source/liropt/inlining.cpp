@@ -9,6 +9,7 @@ namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
+constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 24;
 constexpr int maximumRecursiveCalls = 3;
 constexpr int maximumForwarding = 8;
@@ -76,9 +77,10 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
   if (facts.cost < 0) return false;
-  if (place.isDoomed && facts.cost > maximumDoomedCost && !isOnlyUse(optimizer, callee)) {
-    return false;
-  }
+  int64_t mostHere = place.isDoomed                                          ? maximumDoomedCost
+                     : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
+                                                                             : INT64_MAX;
+  if (facts.cost > mostHere && !isOnlyUse(optimizer, callee)) return false;
   if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
@@ -234,29 +236,10 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
 
 /// The blocks of the current function once more, belonging to none.
 std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer) {
-  ValueMap values;
-  Map<Id<LirBlock>, Id<LirBlock>> blocks;
+  const std::vector<Id<LirBlock>>& body = currentBlocks(optimizer);
+  BlockCopies copy = copyBlocks(optimizer, body);
   std::vector<Id<LirBlock>> copies;
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    std::vector<Id<LirNode>> nodes;
-    for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      nodes.push_back(copyNode(optimizer, node));
-      values.add(node, nodes.back());
-    }
-    copies.push_back(newBlock(optimizer, std::move(nodes)));
-    blocks.add(block, copies.back());
-  }
-  for (Id<LirBlock> copy : copies) {
-    for (Id<LirNode> id : nodesOf(optimizer, copy)) {
-      mapOperands(optimizer, id, values);
-      LirNode& node = nodeAt(optimizer, id);
-      for (Id<LirBlock>* target : {&node.target, &node.falseTarget}) {
-        if (*target) *target = blocks.valueOr(*target, {});
-      }
-      for (Id<LirBlock>& block : lirBlocks(optimizer.module, node))
-        block = blocks.valueOr(block, {});
-    }
-  }
+  for (Id<LirBlock> block : body) copies.push_back(*copy.blocks.find(block));
   return copies;
 }
 

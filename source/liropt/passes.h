@@ -35,6 +35,8 @@ void simplifyToFixpoint(LirOptimizer& optimizer);
 // --- Values ---
 
 bool foldConstants(LirOptimizer& optimizer);
+/// Whether the compare holds for two numbers of so many bits.
+bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that gives the letter of a text at an index. It stays the same as
@@ -117,6 +119,9 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Puts the rounds of loops that compute with floats behind each other where these are few and
+/// always as many.
+bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check

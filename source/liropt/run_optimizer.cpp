@@ -31,13 +31,6 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::MathAtan2, RuntimeFunction::StringFindChar,
 };
 
-/// None when the program has no use for the function.
-Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function) {
-  Id<LirSymbol> symbol = lirFindSymbol(module, Text(runtimeLinkName(function)));
-  bool isFunction = symbol && module.symbols[symbol].kind == LirSymbolKind::Function;
-  return isFunction ? Id<LirFunction>{module.symbols[symbol].row} : Id<LirFunction>{};
-}
-
 void findLibraryFunctions(LirOptimizer& optimizer) {
   auto find = [&](RuntimeFunction function) {
     return findLibraryFunction(optimizer.module, function);
@@ -208,12 +201,18 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
   // New calls of these may come.
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  auto removeUnreachable = [&optimizer] {
+    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  };
+  removeUnreachable();
+  emptyIdleFunctions(optimizer);
+  removeUnreachable();
   makeDispatchedCallsDirect(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
+  markRareFunctions(optimizer);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);
   for (Id<LirFunction> function : bottomUp) {
@@ -247,7 +246,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
 
 void promoteLocals(LowIrModule& module) {
   LirOptimizer optimizer{module, {}};
+  optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
+  countCallSites(optimizer);
+  markRareFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);

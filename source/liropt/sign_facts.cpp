@@ -233,6 +233,13 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
       }
       return (a - 1) * (b - 1) + 1;
     }
+    case LirOpKind::ShiftLeft: {
+      int64_t a = hasNumber && number >= 0 && number < 62 ? boundOf(node.a) : -1;
+      if (a < 1 || a - 1 > (maximumBound - 1) >> number || !isNonNegative(state, node.a, depth)) {
+        return -1;
+      }
+      return ((a - 1) << number) + 1;
+    }
     case LirOpKind::Select: {
       int64_t b = boundOf(node.b);
       int64_t c = b < 0 ? -1 : boundOf(node.c);
@@ -422,6 +429,8 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
     case LirOpKind::Multiply:
       return isNonNegative(state, node.a, depth) && isNonNegative(state, node.b, depth) &&
              upperBound(state, value, depth, -1) >= 0;
+    case LirOpKind::ShiftLeft:
+      return isNonNegative(state, node.a, depth) && upperBound(state, value, depth, -1) >= 0;
     case LirOpKind::UnsignedRemainder: return isPositive(node.b);
     case LirOpKind::UnsignedDivide: return isPositive(node.b) && state.number(node.b) > 1;
     case LirOpKind::SignedRemainder:
@@ -519,6 +528,13 @@ bool implies(FactState& state, const Compare& known, const Compare& asked) {
           (asked.code == SignedLess && isNonNegative(state, known.b)));
 }
 
+/// Whether the value of the compare is an index that is never too large.
+bool isAlwaysBelow(FactState& state, const Compare& asked, int block) {
+  if (asked.code != UnsignedLess || !state.isNumber(asked.b)) return false;
+  int64_t bound = upperBound(state, asked.a, 0, block);
+  return bound >= 0 && bound <= state.number(asked.b) && isNonNegative(state, asked.a);
+}
+
 /// 1 when the compare holds at the start of the block, 0 when it does not, -1 when nobody knows.
 int decide(FactState& state, const Compare& asked, int block) {
   int result = -1;
@@ -530,13 +546,17 @@ int decide(FactState& state, const Compare& asked, int block) {
     }
     return result >= 0;
   });
-  if (result >= 0 || !state.isNumber(asked.b) || state.number(asked.b) > 0) return result;
+  if (result >= 0 || !state.isNumber(asked.b)) return result;
+  if (isAlwaysBelow(state, asked, block)) return 1;
   // A number that is not negative is not below 0, nor below what lies there.
   bool isBelowZero = state.number(asked.b) < 0;
   bool asksBelow = asked.code == SignedLess || (asked.code == SignedLessOrEqual && isBelowZero);
   bool asksAbove =
       asked.code == SignedGreaterOrEqual || (asked.code == SignedGreater && isBelowZero);
-  if ((!asksBelow && !asksAbove) || !isNonNegativeAt(state, asked.a, block)) return -1;
+  if (state.number(asked.b) > 0 || (!asksBelow && !asksAbove) ||
+      !isNonNegativeAt(state, asked.a, block)) {
+    return -1;
+  }
   return asksAbove ? 1 : 0;
 }
 

@@ -166,6 +166,18 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           isTyped(node), isStore && isHeaderStore(node)};
 }
 
+namespace {
+
+/// The stack slot in which the address lies, at any distance from its start; none for others.
+Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset) {
+    address = nodeAt(optimizer, address).a;
+  }
+  return nodeAt(optimizer, address).kind == LirOpKind::StackSlot ? address : Id<LirNode>{};
+}
+
+}  // namespace
+
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
   const SplitAddress& to = store.address;
   const SplitAddress& from = load.address;
@@ -176,8 +188,9 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   if (load.isMarked && !store.isMarked) return false;
   if (load.isTyped && store.isHeaderStore) return false;
   if (load.isTyped && store.isTyped && load.type != store.type) return false;
-  return nodeAt(optimizer, to.base).kind != LirOpKind::StackSlot ||
-         nodeAt(optimizer, from.base).kind != LirOpKind::StackSlot;
+  Id<LirNode> toSlot = slotOf(optimizer, to.base);
+  Id<LirNode> fromSlot = slotOf(optimizer, from.base);
+  return !toSlot || !fromSlot || toSlot == fromSlot;
 }
 
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {

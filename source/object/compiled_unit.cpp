@@ -122,6 +122,7 @@ void transfer(auto& stream, RowOf<EmittedFunction> auto& function) {
   stream.number(function.end);
   stream.text(function.text);
   stream.text(function.linkName);
+  stream.number(function.alignment);
 }
 
 /// All but the sections.

@@ -99,6 +99,7 @@ struct EmittedFunction {
   int64_t end = 0;
   std::string_view text;  // its name in the source
   std::string_view linkName;
+  int64_t alignment = 16;  // wherever the function goes, `start` keeps its place between multiples
 
   friend bool operator==(const EmittedFunction&, const EmittedFunction&) = default;
 };

@@ -382,6 +382,7 @@ void emitAllBlocks(Generator& generator) {
   const EarlyReturn& early = generator.earlyReturn;
   auto alignLoop = [&] {
     if (!generator.isInnermostHeader[generator.currentBlock]) return;
+    if (generator.functionAlignment < loopAlignment) return;
     emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };
   emitBlocks(

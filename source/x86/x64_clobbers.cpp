@@ -1,3 +1,4 @@
+#include "codegen/constant_division.h"
 #include "x86/x64_generator.h"
 
 namespace rung {
@@ -140,11 +141,14 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       if (!isLoadedByUser(plan, node.b)) return {};
       return {takenBits(countForAddress(plan, plan.at(node.b).a))};
     case LirOpKind::SignedDivide:
-      if (shiftedQuotient(plan, node) > 0) return {};
-      return {integerBit(rcx) | integerBit(rdx)};
     case LirOpKind::UnsignedDivide:
     case LirOpKind::SignedRemainder:
-    case LirOpKind::UnsignedRemainder: return {integerBit(rcx) | integerBit(rdx)};
+    case LirOpKind::UnsignedRemainder: {
+      if (shiftedQuotient(plan, node) > 0) return {};
+      Id<LirNode> kept = constantDivisor(plan, node) ? node.a : node.b;
+      bool isInPlace = isDividedInPlace(plan, node, kept);
+      return {integerBit(rdx) | (isInPlace ? 0 : integerBit(rcx))};
+    }
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:
     case LirOpKind::ArithmeticShiftRight:

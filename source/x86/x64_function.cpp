@@ -72,7 +72,8 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
 
   bool hasStub = needsStackCheck(generator);
   // In the program's own loops it counts where they lie in the lines of the cache.
-  generator.functionAlignment = !hasLoops          ? 16
+  generator.functionAlignment = row.isRare         ? 1
+                                : !hasLoops        ? 16
                                 : row.text.empty() ? loopAlignment
                                                    : 2 * loopAlignment;
   raiseAlignment(emitter.object, SectionKind::Code, generator.functionAlignment);
@@ -99,7 +100,8 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t entry = start;
   if (hasStub) entry += emitter.object.code[size_t(start + 6)] == 0xeb ? stubSize : stubSize + 3;
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, entry);
-  emitter.object.functions.push_back({start, emitter.position(), row.text, row.linkName});
+  emitter.object.functions.push_back(
+      {start, emitter.position(), row.text, row.linkName, generator.functionAlignment});
 }
 
 }  // namespace rung

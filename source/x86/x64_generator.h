@@ -94,6 +94,8 @@ void planClobbers(FunctionPlan& plan);
 /// The exponent when the operation is a signed quotient by a power of 2 that needs no register
 /// besides that of its result; else 0.
 int shiftedQuotient(const FunctionPlan& plan, const LirNode& division);
+/// Whether a division leaves this operand where it is while it works.
+bool isDividedInPlace(const FunctionPlan& plan, const LirNode& division, Id<LirNode> operand);
 /// Whether the select makes 1 and 0 of a condition.
 bool isTruthNumber(const FunctionPlan& plan, const LirNode& select);
 /// These and the others that the operation may change, besides the register of its result.

@@ -88,6 +88,32 @@ void emitConstantDivision(X64Generator& generator, int dividend, int64_t divisor
   addSign(rdx);
 }
 
+/// The same for a dividend of 64 bits without a sign.
+void emitWideDivision(X64Generator& generator, int dividend, int64_t divisor) {
+  X86Emitter& emitter = generator.emitter;
+  if (std::has_single_bit(uint64_t(divisor))) {
+    emitMovRegReg(emitter, rdx, dividend);
+    return emitShiftImm(emitter, X86Shift::LogicalRight, rdx, std::countr_zero(uint64_t(divisor)));
+  }
+  WideDivisionFactor numbers = wideDivisionFactor(divisor);
+  if (numbers.shiftBefore > 0) {
+    emitMovRegReg(emitter, rdx, dividend);
+    emitShiftImm(emitter, X86Shift::LogicalRight, rdx, numbers.shiftBefore);
+    dividend = rdx;
+  }
+  emitMovImm(emitter, rax, int64_t(numbers.factor));
+  emitGroup3(emitter, X86Group3::Multiply, dividend, true);
+  if (numbers.isLarge) {
+    // The sum with the dividend may take 65 bits: this is half of it.
+    emitMovRegReg(emitter, rax, dividend);
+    emitAluRegReg(emitter, X86Alu::Subtract, rax, rdx, true);
+    emitShiftImm(emitter, X86Shift::LogicalRight, rax, 1);
+    emitAluRegReg(emitter, X86Alu::Add, rdx, rax, true);
+  }
+  int shift = numbers.shift - numbers.isLarge;
+  if (shift > 0) emitShiftImm(emitter, X86Shift::LogicalRight, rdx, shift);
+}
+
 /// Rounds towards zero: negative numbers first grow by divisor - 1.
 void selectShiftedQuotient(X64Generator& generator, Id<LirNode> id, int exponent) {
   X86Emitter& emitter = generator.emitter;
@@ -114,11 +140,14 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
     return selectShiftedQuotient(generator, id, exponent);
   }
   bool isSigned = isSignedDivision(node.kind);
-  bool isInPlace =
-      generator.locations[node.a].kind == LocationKind::Register && sizeOf(node.type) == 8;
+  bool isInPlace = isDividedInPlace(generator, node, node.a);
   int dividend = isInPlace ? generator.locations[node.a].data : int(rcx);
   if (!isInPlace) loadExtended(generator, rcx, node.a, isSigned);
-  emitConstantDivision(generator, dividend, divisor, !isSigned || hasNonNegativeDividend(node));
+  if (isWideUnsigned(node)) {
+    emitWideDivision(generator, dividend, divisor);
+  } else {
+    emitConstantDivision(generator, dividend, divisor, !isSigned || hasNonNegativeDividend(node));
+  }
   if (!isRemainder(node.kind)) return storeResult(generator, id, rdx);
   if (fitsInt32(divisor)) {
     emitImulImm(emitter, rdx, rdx, int32_t(divisor));
@@ -126,10 +155,14 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
     emitMovImm(emitter, rax, divisor);
     emitImulRegReg(emitter, rdx, rax);
   }
-  int place = resultRegister(generator, id, rcx);
-  if (place == rdx) place = rcx;
-  emitMovRegReg(emitter, place, dividend);
-  emitAluRegReg(emitter, X86Alu::Subtract, place, rdx, true);
+  int place = resultRegister(generator, id, rax);
+  if (place == rdx) {
+    emitGroup3(emitter, X86Group3::Negate, rdx, true);
+    emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
+  } else {
+    emitMovRegReg(emitter, place, dividend);
+    emitAluRegReg(emitter, X86Alu::Subtract, place, rdx, true);
+  }
   storeResult(generator, id, place);
 }
 
@@ -159,6 +192,12 @@ int shiftedQuotient(const FunctionPlan& plan, const LirNode& division) {
                     division.kind == LirOpKind::SignedDivide && sizeOf(division.type) == 8 &&
                     (where == LocationKind::Register || where == LocationKind::Slot);
   return isPossible ? std::countr_zero(uint64_t(*divisor)) : 0;
+}
+
+bool isDividedInPlace(const FunctionPlan& plan, const LirNode& division, Id<LirNode> operand) {
+  ValueLocation place = plan.locations[operand];
+  return sizeOf(division.type) == 8 && place.kind == LocationKind::Register &&
+         place.data != int(rdx);
 }
 
 void selectSum(X64Generator& generator, Id<LirNode> id) {
@@ -265,10 +304,8 @@ void selectDivision(X64Generator& generator, Id<LirNode> id) {
   }
   if (id == generator.doneNode) return;
   bool isSigned = isSignedDivision(node.kind);
-  ValueLocation place = generator.locations[node.b];
-  bool isInPlace =
-      sizeOf(node.type) == 8 && place.kind == LocationKind::Register && place.data != int(rdx);
-  int divisor = isInPlace ? place.data : int(rcx);
+  bool isInPlace = isDividedInPlace(generator, node, node.b);
+  int divisor = isInPlace ? generator.locations[node.b].data : int(rcx);
   if (!isInPlace) loadExtended(generator, rcx, node.b, isSigned);
   loadExtended(generator, rax, node.a, isSigned);
   if (isSigned) {

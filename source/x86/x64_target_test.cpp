@@ -164,9 +164,9 @@ TEST(X64Target, NoticesInstructionsThatSpoilValues) {
   lirReturn(module, quotient);
   generateFunction(generator, function);
 
-  generator.emitter.changed = integerBit(rcx) | integerBit(rdx);
+  generator.emitter.changed = integerBit(rax) | integerBit(rdx);
   checkChangedRegisters(generator, quotient);
-  for (uint32_t changed : {integerBit(r10), integerBit(rbx), floatBit(4)}) {
+  for (uint32_t changed : {integerBit(rcx), integerBit(r10), integerBit(rbx), floatBit(4)}) {
     generator.emitter.changed = changed;
     EXPECT_DEATH(checkChangedRegisters(generator, quotient), "leaves the values of others alone");
   }

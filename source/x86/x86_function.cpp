@@ -71,7 +71,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   emitter.alignmentPoints.clear();
   emitter.changed = 0;
 
-  generator.functionAlignment = hasLoops ? loopAlignment : 1;
+  generator.functionAlignment = hasLoops && !row.isRare ? loopAlignment : 1;
   while (emitter.position() % generator.functionAlignment != 0) emitPadding(emitter);
   int64_t start = emitter.position();
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);
@@ -86,7 +86,8 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   }
   if (generator.checkJump >= 0) emitGrowthStub(generator);
   relaxBranches(emitter.object, start, emitter.jumpFixups, emitter.alignmentPoints);
-  emitter.object.functions.push_back({start, emitter.position(), row.text, row.linkName});
+  emitter.object.functions.push_back(
+      {start, emitter.position(), row.text, row.linkName, generator.functionAlignment});
 }
 
 }  // namespace rung

@@ -98,6 +98,30 @@ Lists:
                 growing.push(n + 1)
         print(growing)
 
+    # What ends here leaves its memory to the lists of the next round.
+    short_lived():
+        kept = [[int]]
+        total = 0
+        for round in range(30):
+            numbers = [int]
+            halves = [float]
+            bytes = [u8]
+            texts = [string]
+            for i in range(round * 7 % 40):
+                numbers.push(i)
+                halves.push(float(i) / 2.0)
+                bytes.push(u8(i))
+                texts.push(f"{i}")
+            if round % 9 == 4:
+                kept.push(numbers)
+            total += length(numbers.copy()) + length(halves) + length(bytes) + length(texts)
+            texts.clear()
+            halves.clear()
+            halves.push(1.5)
+            texts.push("x")
+            total += int(halves[0] * 2.0) + length(texts)
+        print(total, kept, [int], [float] == [1.5])
+
 Arrays:
     values = [0; 4]
     grid = [[0.5; 2]; 2]
@@ -128,5 +152,6 @@ Main:
         Lists.functions()
         Lists.records()
         Lists.nested()
+        Lists.short_lived()
         arrays = Arrays()
         arrays.show()

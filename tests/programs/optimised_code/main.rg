@@ -40,6 +40,27 @@ Vector:
         self.x += 1.0
         return before * 100.0 + other.x
 
+# The inner loops are short enough to stand there once for each round.
+Matrix:
+    public parts = [0.0; 16]
+
+    times(other=Matrix) -> Matrix:
+        result = Matrix()
+        for i in range(4):
+            for j in range(4):
+                sum = 0.0
+                for k in range(4):
+                    sum += self.parts[i * 4 + k] * other.parts[k * 4 + j]
+                result.parts[i * 4 + j] = sum
+        return result
+
+    last_above(limit=float) -> float:
+        for i in range(3, -1, -1):
+            for j in range(3, -1, -1):
+                if self.parts[i * 4 + j] > limit:
+                    return self.parts[i * 4 + j] * 10.0 + float(i)
+        return limit
+
 # Its functions get a copy of the other box, which may be this very one.
 Box:
     public x = 1
@@ -170,15 +191,15 @@ Main:
                 sum += values[i] + i % 8 + i / 2
         return sum
 
-    nearest(value=float, places=[float]) -> int:
+    nearest(value=float, places=[float]) -> float:
         least = 1e9
-        best = -1
+        best = 0
         for i in range(length(places)):
             distance = (places[i] - value) * (places[i] - value)
             if distance < least:
                 least = distance
                 best = i
-        return best
+        return places[best]
 
     # Nobody copies a board to read it.
     deep_sum(depth=int, board=Board) -> int:
@@ -288,6 +309,10 @@ Main:
         print(self.deep_sum(3, board), self.corners([board, Board()]))
         places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
         print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
+        matrix = Matrix()
+        for i in range(16):
+            matrix.parts[i] = float(i * 7 % 5) - 1.5
+        print(matrix.times(matrix).parts, matrix.last_above(1.0), matrix.last_above(9.0))
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
