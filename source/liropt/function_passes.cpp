@@ -69,17 +69,21 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool readsTexts = runPass(
+  bool changed = runPass(
       optimizer, "inlineTextReads",
       [reads](LirOptimizer& state) { return inlineTextReads(state, reads); }, simplify);
-  if (readsTexts) {
+  if (changed) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, simplify);
   }
-  bool changed = runPass(
-      optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
-      simplify);
-  if (changed) {
+  if (runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+  }
+  if (runPass(
+          optimizer, "shortenAppends",
+          [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
+    changed = true;
     mergeEqualValues(optimizer);
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
@@ -90,7 +94,6 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     mergeEqualValues(optimizer);
     changed = true;
   }
-  changed |= readsTexts;
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);

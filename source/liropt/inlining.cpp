@@ -380,6 +380,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
       if (!callee || callee == optimizer.function ||
+          optimizer.copiesSearches != (callee == optimizer.known.mapFindWord) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }

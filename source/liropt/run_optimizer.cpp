@@ -26,9 +26,10 @@ constexpr RuntimeFunction endingFunctions[] = {
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
-    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,   RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2, RuntimeFunction::StringFindChar,
+    RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
+    RuntimeFunction::MapFindText,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -57,7 +58,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
-                     .sinePair = find(RuntimeFunction::MathSinePair)};
+                     .sinePair = find(RuntimeFunction::MathSinePair),
+                     .mapFindWord = find(RuntimeFunction::MapFindWord),
+                     .mapFindText = find(RuntimeFunction::MapFindText)};
 }
 
 /// Callees come before their callers, except in circles.
@@ -178,10 +181,18 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
+/// Searches are copied last: until then equal ones can become one.
+void copySearches(LirOptimizer& optimizer) {
+  optimizer.copiesSearches = true;
+  if (runPass(optimizer, "inlineCalls", inlineCalls)) runFunctionPasses(optimizer);
+  optimizer.copiesSearches = false;
+}
+
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
+  if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
