@@ -67,11 +67,25 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
   return changed;
 }
 
-void finishFunction(LirOptimizer& optimizer, TextReads reads) {
+/// Letters that are read more than once are read once: each way to read one takes many nodes.
+static bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
+  if (!readsTexts(optimizer)) return false;
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(
+  bool changed = mergeEqualValues(optimizer);
+  if (runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+  }
+  changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
+  changed |= runPass(
       optimizer, "inlineTextReads",
       [reads](LirOptimizer& state) { return inlineTextReads(state, reads); }, simplify);
+  return changed;
+}
+
+void finishFunction(LirOptimizer& optimizer, TextReads reads) {
+  constexpr AfterPass simplify = AfterPass::Simplify;
+  bool changed = shortenTextReads(optimizer, reads);
   if (changed) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, simplify);
@@ -146,9 +160,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
-  runPass(
-      optimizer, "inlineTextReads",
-      [](LirOptimizer& state) { return inlineTextReads(state, TextReads::InLoops); }, simplify);
+  shortenTextReads(optimizer, TextReads::InLoops);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then

@@ -410,18 +410,21 @@ bool inlineCalls(LirOptimizer& optimizer) {
   return changed;
 }
 
+bool readsTexts(LirOptimizer& optimizer) {
+  bool found = false;
+  if (optimizer.known.stringAt && optimizer.function != optimizer.known.stringAt) {
+    forEachNode(optimizer, [&](Id<LirNode> node) { found |= isTextRead(optimizer, node); });
+  }
+  return found;
+}
+
 bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
   Id<LirFunction> reader = optimizer.known.stringAt;
   auto isRead = [&](Id<LirNode> node) {
     return isTextRead(optimizer, node) && callMatchesSignature(optimizer, node, reader);
   };
+  buildBlockGraph(optimizer);
   const std::vector<Id<LirBlock>> before = currentBlocks(optimizer);
-  if (optimizer.function == reader || std::none_of(before.begin(), before.end(), [&](auto block) {
-        return std::ranges::any_of(nodesOf(optimizer, block), isRead);
-      })) {
-    return false;
-  }
-  bool changed = numberValues(optimizer);
   std::vector<uint8_t> isLeftOut = findDoomedBlocks(optimizer);
   if (reads == TextReads::InLoops) {
     std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
@@ -443,7 +446,7 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
     blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
     parts.blocks.clear();
   }
-  changed |= blocks.size() > before.size();
+  bool changed = blocks.size() > before.size();
   setBlocks(optimizer, std::move(blocks));
   return changed;
 }

@@ -6,14 +6,15 @@
 namespace rung {
 namespace {
 
-/// A block of phis that ends with a branch on one of them, or on whether it equals a number.
+/// A block of phis that ends with a branch on one of them, or on a compare of it with a number.
 struct PhiChoice {
   Id<LirBlock> block{};
   Id<LirNode> phi{};
   Id<LirNode> compare{};  // none when the branch is on the phi itself
-  int64_t number = 0;     // what the phi is compared with
-  Id<LirBlock> whenEqual{};
-  Id<LirBlock> otherwise{};
+  LirCompareCode code = LirCompareCode::NotEqual;
+  int64_t number = 0;  // what the phi is compared with
+  Id<LirBlock> whenTrue{};
+  Id<LirBlock> whenFalse{};
 };
 
 /// A node that uses a phi outside its block.
@@ -41,18 +42,18 @@ std::optional<PhiChoice> findPhiChoice(const LirOptimizer& optimizer, Id<LirBloc
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   if (!last || phis.empty() || nodes.size() > phis.size() + 2) return {};
   const LirNode& branch = nodeAt(optimizer, last);
-  PhiChoice choice{block, branch.a, {}, 0, branch.falseTarget, branch.target};
+  PhiChoice choice{
+      .block = block, .phi = branch.a, .whenTrue = branch.target, .whenFalse = branch.falseTarget};
   if (nodes.size() == phis.size() + 2) {
     choice.compare = nodes[phis.size()];
     const LirNode& compare = nodeAt(optimizer, choice.compare);
     if (branch.a != choice.compare || compare.kind != LirOpKind::IntCompare ||
-        !isIntegerEquality(compareCode(compare)) || !isIntConstant(optimizer, compare.b)) {
+        !isIntConstant(optimizer, compare.b)) {
       return {};
     }
     choice.phi = compare.a;
+    choice.code = compareCode(compare);
     choice.number = signedConstant(optimizer, compare.b);
-    if (compareCode(compare) == LirCompareCode::Equal)
-      std::swap(choice.whenEqual, choice.otherwise);
   }
   if (std::find(phis.begin(), phis.end(), choice.phi) == phis.end()) return {};
   return choice;
@@ -63,8 +64,9 @@ Id<LirBlock> knownWay(const LirOptimizer& optimizer, const PhiChoice& choice,
                       Id<LirBlock> predecessor) {
   Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, choice.phi), predecessor);
   if (!isIntConstant(optimizer, value)) return {};
-  bool isEqual = signedConstant(optimizer, value) == choice.number;
-  return isEqual ? choice.whenEqual : choice.otherwise;
+  bool isTrue = compareNumbers(choice.code, signedConstant(optimizer, value), choice.number,
+                               bitsOf(nodeAt(optimizer, value).type));
+  return isTrue ? choice.whenTrue : choice.whenFalse;
 }
 
 /// The blocks from which control can go straight to where the choice leads.
@@ -105,7 +107,7 @@ void collectUses(BypassState& state) {
 /// The way behind the choice on which alone the value is needed; none when there is no such way.
 Id<LirBlock> wayTo(const BypassState& state, const PhiChoice& choice, Id<LirBlock> place) {
   const LirOptimizer& optimizer = state.optimizer;
-  for (Id<LirBlock> way : {choice.whenEqual, choice.otherwise}) {
+  for (Id<LirBlock> way : {choice.whenTrue, choice.whenFalse}) {
     int position = positionOf(optimizer, way);
     if (optimizer.graph.predecessors[size_t(position)].size() == 1 && !state.passed.contains(way) &&
         state.tree.dominates(position, positionOf(optimizer, place))) {
