@@ -76,6 +76,8 @@ extend Runtime:
         kind = Memory.load_u8(description + TypeDescription.key_kind)
         if kind == KeyKind.text:
             return self.hash_text(Memory.load_i64(key))
+        if kind == KeyKind.words:
+            return self.hash_words(key, Memory.load_i64(description + TypeDescription.size))
         if kind != KeyKind.other:
             return self.hash_word(self.key_word(description, key))
         return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
@@ -87,6 +89,12 @@ extend Runtime:
     spread_word(value=int) -> int:
         product = (value ^ (value >> 32 & 0xffffffff)) * -0x61c8864680b583eb
         return product ^ (product >> 32 & 0xffffffff)
+
+    hash_words(start=int, size=int) -> int:
+        hash = size
+        for at in range(0, size, 8):
+            hash = self.hash_step(hash ^ Memory.load_i64(start + at))
+        return self.hash_word(hash)
 
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:
@@ -103,6 +111,8 @@ extend Runtime:
         kind = Memory.load_u8(description + TypeDescription.key_kind)
         if kind == KeyKind.text:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
+        if kind == KeyKind.words:
+            return self.find_words_entry(map, key, hash)
         if kind != KeyKind.other:
             return self.find_word_entry(map, self.key_word(description, key), hash)
         return self.find_compared_entry(map, key, hash)
@@ -168,7 +178,7 @@ extend Runtime:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
-                    if own == text or self.same_text(own, text):
+                    if own == text or self.rt_string_equals(own, text):
                         return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
@@ -192,6 +202,33 @@ extend Runtime:
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
         return 0
+
+    # The same where keys are equal when all their words are.
+    find_words_entry(map=int, key=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        if slots == 0:
+            return 0
+        mask = Memory.load_u32(map + MapObject.mask)
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position < mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                if Memory.load_i64(entry) == hash and self.same_words(entry + MapEntry.key, key, entry + self.value_offset(map)):
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
+
+    same_words(left=int, right=int, left_end=int) -> bool:
+        while left < left_end:
+            if Memory.load_i64(left) != Memory.load_i64(right):
+                return false
+            left += 8
+            right += 8
+        return true
 
     # A new last entry with its hash; the caller stores key and value.
     add_entry(map=int, hash=int) -> int:
@@ -337,6 +374,10 @@ extend Runtime:
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
 
+    rt_map_find_words(map=int, key=int) -> int:
+        hash = self.hash_words(key, self.value_offset(map) - MapEntry.key)
+        return self.find_words_entry(map, key, hash)
+
     # The address of the value, which is new when the key was not there.
     rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
         hash = self.hash_key(map, key)
@@ -356,25 +397,23 @@ extend Runtime:
     rt_map_entry_word(map=int, key=int, default=int) -> int:
         entry = self.rt_map_find_word(map, key)
         if entry == 0:
-            entry = self.add_word_entry(map, self.hash_word(key), key, default)
+            return self.new_word_value(map, self.hash_word(key), key, default)
         return entry + MapEntry.value
 
-    rt_map_entry_text(map=int, text=int, default=int, borrowed=int) -> int:
+    # The key is borrowed.
+    rt_map_entry_text(map=int, text=int, default=int) -> int:
         hash = self.hash_text(text)
         entry = self.find_text_entry(map, text, hash)
         if entry == 0:
-            if borrowed != 0:
-                self.rt_retain(text)
-            entry = self.add_word_entry(map, hash, text, default)
-        elif borrowed == 0:
-            self.rt_release(text)
+            self.rt_retain(text)
+            return self.new_word_value(map, hash, text, default)
         return entry + MapEntry.value
 
-    add_word_entry(map=int, hash=int, key=int, value=int) -> int:
+    new_word_value(map=int, hash=int, key=int, value=int) -> int:
         entry = self.add_entry(map, hash)
         Memory.store_64(entry + MapEntry.key, key)
         Memory.store_64(entry + MapEntry.value, value)
-        return entry
+        return entry + MapEntry.value
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)

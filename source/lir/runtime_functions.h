@@ -144,6 +144,7 @@ enum class RuntimeFunction : uint16_t {
   MapFind,
   MapFindWord,
   MapFindText,
+  MapFindWords,
   MapKeys,
   MapValues,
   MapClear,

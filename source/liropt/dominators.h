@@ -18,6 +18,9 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
 /// Marks the blocks that belong to a loop.
 std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
 
+/// Lets control come into each loop from one block. Keeps the graph up to date.
+bool joinLoopEntries(LirOptimizer& optimizer);
+
 /// Which loops stand in which.
 struct LoopNest {
   std::vector<int> innermost;  // the smallest loop around each block; -1: none

@@ -122,6 +122,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+      mergeEqualValues(optimizer);
+    }
     // An outer loop may follow when its body has become short.
     while (runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) {
       mergeEqualValues(optimizer);
@@ -134,14 +139,16 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
   }
+  changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
+  runPass(optimizer, "separateNextCounters", separateNextCounters);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

@@ -53,6 +53,7 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAt{};
+  Id<LirFunction> stringEquals{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};
@@ -60,6 +61,7 @@ struct KnownFunctions {
   Id<LirFunction> sinePair{};
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
+  Id<LirFunction> mapFindWords{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.

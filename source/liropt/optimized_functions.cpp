@@ -25,10 +25,10 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair, mapFindWord,
-               mapFindText] = known;
-  for (Id<LirFunction> id : {stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair,
-                             mapFindWord, mapFindText}) {
+  const auto& [stringAppend, stringAt, stringEquals, listNew, listReserve, sine, cosine, sinePair,
+               mapFindWord, mapFindText, mapFindWords] = known;
+  for (Id<LirFunction> id : {stringAppend, stringAt, stringEquals, listNew, listReserve, sine,
+                             cosine, sinePair, mapFindWord, mapFindText, mapFindWords}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

@@ -66,6 +66,8 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// Compares texts with short constants without a call.
+bool compareShortTexts(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Follows an address that lies a distance behind another one, or comes back from a call, to a node
@@ -122,6 +124,11 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Gives loops over ranges whose step is a variable a copy for the way up.
+bool separateDirections(LirOptimizer& optimizer);
+/// Lets the counters of loops keep their registers from round to round. What numbers values undoes
+/// this.
+bool separateNextCounters(LirOptimizer& optimizer);
 /// Puts the rounds of loops that compute with floats behind each other where these are few and
 /// always as many.
 bool unrollShortLoops(LirOptimizer& optimizer);
@@ -130,9 +137,12 @@ bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
-/// Lets loops in which each division waits for the last one branch to what hardly ever has to be
-/// corrected, so that the others need not wait for it.
-bool shortenDivisionChains(LirOptimizer& optimizer);
+/// Branches to what hardly ever has to be corrected, so that the other divisions need not wait for
+/// it.
+bool branchToPlainDivisions(LirOptimizer& optimizer);
+/// The divisor when the value is a remainder that is rounded down and never negative for a positive
+/// one; none for others.
+Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 

@@ -29,7 +29,7 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
     RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
     RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -54,13 +54,15 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAt = find(RuntimeFunction::StringAt),
+                     .stringEquals = find(RuntimeFunction::StringEquals),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
-                     .mapFindText = find(RuntimeFunction::MapFindText)};
+                     .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindWords = find(RuntimeFunction::MapFindWords)};
 }
 
 /// Callees come before their callers, except in circles.
@@ -192,6 +194,7 @@ void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
+  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
   if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);

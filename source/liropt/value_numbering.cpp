@@ -82,7 +82,9 @@ void forgetChanged(const LirOptimizer& optimizer, Id<LirNode> writer,
 /// found.
 bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
-  return callee && (callee == optimizer.known.mapFindWord || callee == optimizer.known.mapFindText);
+  const KnownFunctions& known = optimizer.known;
+  return callee && (callee == known.mapFindWord || callee == known.mapFindText ||
+                    callee == known.mapFindWords);
 }
 
 bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> search) {

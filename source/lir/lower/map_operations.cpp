@@ -33,23 +33,24 @@ struct MapKey {
   RuntimeFunction function{};
 };
 
-MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWords,
-              RuntimeFunction forTexts, RuntimeFunction forOthers) {
+bool isWordKey(KeyKind kind) { return kind == KeyKind::Int || kind == KeyKind::Word; }
+
+MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWord,
+              RuntimeFunction forText, RuntimeFunction forOther) {
   Id<Type> type = state.context.types[operandType(state, node, 0)].first;
   Id<LirNode> slot = operandSlot(state, node, 1);
-  switch (keyKindOf(state, type)) {
-    case KeyKind::Int:
-    case KeyKind::Word: return {loadBits(state, type, slot), forWords};
-    case KeyKind::String: return {loadPointer(state, slot), forTexts};
-    case KeyKind::Other: return {slot, forOthers};
-  }
-  failCheck("unknown kind of keys");
+  KeyKind kind = keyKindOf(state, type);
+  if (isWordKey(kind)) return {loadBits(state, type, slot), forWord};
+  if (kind == KeyKind::String) return {loadPointer(state, slot), forText};
+  return {slot, forOther};
 }
 
 /// The entry of the key, or 0.
 Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
+  Id<Type> type = state.context.types[operandType(state, node, 0)].first;
+  bool hasWords = keyKindOf(state, type) == KeyKind::Words;
   MapKey key = mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
-                      RuntimeFunction::MapFind);
+                      hasWords ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
   return callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
 }
 
@@ -62,19 +63,21 @@ int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
 /// Whether values and keys of the map take a word each, so that an entry can be made at once.
 bool hasWordEntries(CodegenState& state, Id<Type> map) {
   const Type& row = state.context.types[map];
-  return isScalarKeyType(state, row.second) && keyKindOf(state, row.first) != KeyKind::Other;
+  KeyKind kind = keyKindOf(state, row.first);
+  return isScalarKeyType(state, row.second) && (isWordKey(kind) || kind == KeyKind::String);
 }
 
-/// `value` is for an entry that is new.
+/// The address of the value of the key; `value` is for a new entry.
 Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> value) {
-  Id<Type> type = state.context.types[operandType(state, node, 0)].second;
-  MapKey key = mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText,
-                      RuntimeFunction::MapEntry);
-  std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value,
-                                     loadBits(state, type, value)};
-  if (key.function == RuntimeFunction::MapEntryText)
-    arguments.push_back(constInt64(state, node.integer == 1 ? 1 : 0));
-  return callRuntimeFunction(state, key.function, arguments);
+  const Type& map = state.context.types[operandType(state, node, 0)];
+  MapKey key =
+      mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, {});
+  Id<LirNode> place = callRuntimeFunction(
+      state, key.function,
+      {operandValue(state, node, 0), key.value, loadBits(state, map.second, value)});
+  bool isBorrowed = node.integer == 1;
+  if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
+  return place;
 }
 
 }  // namespace

@@ -44,6 +44,15 @@ bool isScalarKeyType(const CodegenState& state, Id<Type> type) {
 KeyKind keyKindOf(const CodegenState& state, Id<Type> type) {
   TypeKind kind = typeKindOf(state.context, type);
   if (kind == TypeKind::String) return KeyKind::String;
+  if (kind == TypeKind::Struct) {
+    Id<IrRecord> record = recordOf(state, type);
+    bool isPlain = !record || !state.program.records[record].equals;
+    for (Id<Type> member : memberTypesOf(state.context, type)) {
+      isPlain &= keyKindOf(state, member) == KeyKind::Words ||
+                 (isScalarKeyType(state, member) && lirTypeOf(state, member) == Int64);
+    }
+    return isPlain ? KeyKind::Words : KeyKind::Other;
+  }
   LirValueType valueType = lirTypeOf(state, type);
   if (!isScalarKeyType(state, type) || isFloat(valueType) || valueType == Pointer) {
     return KeyKind::Other;
