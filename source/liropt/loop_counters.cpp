@@ -68,7 +68,8 @@ void separateNext(LirOptimizer& optimizer, RoundEnd end, Id<LirNode> counter, Id
   lirOperands(optimizer.module, nodeAt(optimizer, counter))[index] = again;
 
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(end.latch)]);
-  bool isTested = nodes.size() > 1 && nodeAt(optimizer, nodes.back()).a == nodes.end()[-2];
+  bool isTested = nodes.size() > 1 && nodeAt(optimizer, nodes.back()).a == nodes.end()[-2] &&
+                  nodeAt(optimizer, nodes.end()[-2]).kind != LirOpKind::Phi;
   auto place = nodes.end() - 1 - isTested;
   ValueMap values;
   values.add(next, again);
