@@ -301,8 +301,10 @@ extend Runtime:
         for i in range(Memory.load_u32(map + MapObject.first), bound):
             entry = entries + i * size
             is_used = Memory.load_i64(entry) != 0
-            for at in range(0, size, 8):
-                Memory.store_64(entries + to * size + at, Memory.load_i64(entry + at))
+            if size == 24:
+                Memory.copy_memory(entries + to * 24, entry, 24)  # needs no call
+            else:
+                Memory.copy_memory(entries + to * size, entry, size)
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
             to += 1 if is_used else 0

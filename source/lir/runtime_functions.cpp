@@ -296,6 +296,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::LibraryOpen, {"rt_library_open", {Address, Address, Address, Int8}, Address}},
     {F::LibrarySymbol, {"rt_library_symbol", {Address, Address, Address, Address, Int8}, Address}},
     // Start, end, stacks, platforms.
+    {F::UnpackData, {"rt_unpack_data", {}}},
     {F::Start, {"rt_start", {Descriptor, Int64}, Object}},
     {F::StartServices, {"rt_start_services", {}}},
     {F::Shutdown, {"rt_shutdown", {}}},

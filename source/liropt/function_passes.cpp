@@ -149,6 +149,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
+  runPass(optimizer, "orderSums", orderSums);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }
