@@ -72,10 +72,6 @@ static bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   if (!readsTexts(optimizer)) return false;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = mergeEqualValues(optimizer);
-  if (runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify)) {
-    changed = true;
-    mergeEqualValues(optimizer);
-  }
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   changed |= runPass(
       optimizer, "inlineTextReads",
@@ -89,10 +85,6 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   if (changed) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, simplify);
-  }
-  if (runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify)) {
-    changed = true;
-    mergeEqualValues(optimizer);
   }
   if (runPass(
           optimizer, "shortenAppends",
@@ -144,6 +136,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
   }
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (!changed) return;
