@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "liropt/passes.h"
 #include "platform/platform.h"
 
@@ -43,6 +45,23 @@ bool mergeEqualValues(LirOptimizer& optimizer) {
   return changed;
 }
 
+/// Letters that are read more than once are read once: each way to read one takes many nodes.
+bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
+  if (!readsTexts(optimizer)) return false;
+  constexpr AfterPass simplify = AfterPass::Simplify;
+  bool changed = mergeEqualValues(optimizer);
+  changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
+  if (runPass(
+          optimizer, "inlineTextReads",
+          [reads](LirOptimizer& state) { return inlineTextReads(state, reads); }, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    runPass(optimizer, "askForPlainTextsFirst", askForPlainTextsFirst, simplify);
+  }
+  return changed;
+}
+
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
   const Text& function = optimizer.module.functions[optimizer.function].linkName;
   std::string pass = joinTexts("pass ", optimizer.passCount, ", ", name, " of ", function);
@@ -67,25 +86,9 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
   return changed;
 }
 
-/// Letters that are read more than once are read once: each way to read one takes many nodes.
-static bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
-  if (!readsTexts(optimizer)) return false;
-  constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = mergeEqualValues(optimizer);
-  changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
-  changed |= runPass(
-      optimizer, "inlineTextReads",
-      [reads](LirOptimizer& state) { return inlineTextReads(state, reads); }, simplify);
-  return changed;
-}
-
 void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
-  if (changed) {
-    mergeEqualValues(optimizer);
-    runPass(optimizer, "decideBranches", decideBranches, simplify);
-  }
   if (runPass(
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {

@@ -444,6 +444,12 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
                  optimizer.module.functions[reader].blocks, parts);
       calls.pop_back();
     }
+    for (Id<LirBlock> block : parts.blocks) {
+      const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+      Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::Branch);
+      bool searches = last && nodes.size() > 1 && isCall(nodeAt(optimizer, nodes.end()[-2]).kind);
+      if (searches && !isRead(nodes.end()[-2])) nodeAt(optimizer, last).isSlowPath = true;
+    }
     blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
     parts.blocks.clear();
   }

@@ -164,6 +164,9 @@ bool readsTexts(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.
 bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
+/// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
+/// have one node.
+bool askForPlainTextsFirst(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);

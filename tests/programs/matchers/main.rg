@@ -100,6 +100,35 @@ Main:
             return 1 + self.common(a, b, i + 1, j + 1)
         return max(self.common(a, b, i + 1, j), self.common(a, b, i, j + 1))
 
+    # Letters beside each other, of texts in which some take more bytes than others.
+    look(text=string, index=int) -> string:
+        out = ""
+        i = index
+        while i < length(text):
+            c = text[i]
+            if i > 0 and text[i - 1] == c:
+                out += "="
+            if i + 1 < length(text) and (text[i + 1] == char("b") or text[i] == text[i + 1]):
+                out += ">"
+            out += to_text(c)
+            i += 1
+        return out
+
+    back(text=string) -> int:
+        i = length(text) - 1
+        sum = 0
+        while i >= 0 and text[i] != char("x"):
+            sum = sum * 3 + int(text[i]) % 7
+            i -= 1
+        return sum
+
+    find(text=string, at=int, wanted=char) -> int:
+        if at == length(text):
+            return -1
+        if text[at] == wanted:
+            return at
+        return self.find(text, at + 1, wanted)
+
     # A number that is tested is not the result.
     level(n=int) -> u8:
         if n == 0:
@@ -156,5 +185,7 @@ Main:
         print(self.sums(0, 30, [5, 10, 15, 20, 25, 5]), self.paths(6, 5), self.paths(0, 3))
         self.permute(0, stack, [1, 2, 3, 4, 5])
         print(stack.sum)
+        for text in ["", "a", "aab", "éaabb", "abé", "éé✓✓b", "xxab", "ab✓x✓ab"]:
+            print(self.look(text, 0), self.back(text), self.find(text, 0, char("b")), self.find(text, 0, char("✓")))
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))
