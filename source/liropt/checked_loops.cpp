@@ -549,9 +549,8 @@ CounterRange writeCounterRange(TestWriter& writer) {
 Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& range) {
   const CheckedLoop& loop = writer.loop;
   const SteadyIndex& index = test.index;
-  Id<LirNode> length = test.growingLength.counter
-                           ? writer.indexAt(test.growingLength, range.last)
-                           : writer.before(test.length);
+  Id<LirNode> length = test.growingLength.counter ? writer.indexAt(test.growingLength, range.last)
+                                                  : writer.before(test.length);
   if (index.highest) {
     writer.require(test.code, writer.before(index.highest), length);
     return {};
