@@ -105,6 +105,11 @@ void finishFunction(LirOptimizer& optimizer) {
     }
     runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
   }
+  if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    changed = true;
+  }
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   splitEdgesIntoPhiBlocks(optimizer);

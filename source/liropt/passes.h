@@ -85,6 +85,8 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Finds the stack slots whose addresses nobody else gets to know, for `mayChange`.
+void findPrivateSlots(LirOptimizer& optimizer);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
 /// except those of an allocator, which reuses the memory behind the very same pointer.
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
@@ -115,6 +117,8 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Computes floats two at a time that go the same way to neighbouring places in memory.
+bool pairFloats(LirOptimizer& optimizer);
 /// Puts the rounds of loops that compute with floats behind each other where these are few and
 /// always as many.
 bool unrollShortLoops(LirOptimizer& optimizer);

@@ -84,7 +84,7 @@ X86Memory floatConstant(Generator& generator, uint64_t bits) {
 
 /// Bytes of its slot that belong to the float: of slots for arguments with 32 bits not always all.
 inline int floatSlotBytes(const X86Emitter& emitter, const LirNode& value) {
-  return emitter.is64 ? 8 : sizeOf(value.type);
+  return emitter.is64 ? std::max(8, sizeOf(value.type)) : sizeOf(value.type);
 }
 
 template <typename Generator>
@@ -150,7 +150,9 @@ void selectFloatOperation(Generator& generator, Id<LirNode> id) {
   int place = resultRegister(generator, id, 0);
   if (destroysSecond(generator, node.kind, a, b, place)) place = 0;
   loadFloat(generator, place, a);
-  if (std::optional<X86Memory> memory = floatInMemory(generator, b)) {
+  bool canReadMemory = node.type != LirValueType::FloatPair;  // there it has to be aligned
+  if (std::optional<X86Memory> memory =
+          canReadMemory ? floatInMemory(generator, b) : std::optional<X86Memory>{}) {
     emitSseArithMem(emitter, operation, place, *memory, size);
   } else {
     emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
@@ -183,7 +185,7 @@ void selectFloatNegate(Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
-  int size = sizeOf(node.type);
+  int size = std::min(sizeOf(node.type), 8);  // of each float
   emitPcmpeqd(emitter, 1, 1);
   emitShiftXmm(emitter, 1, size * 8 - 1, size);
   emitXorps(emitter, place, 1);
