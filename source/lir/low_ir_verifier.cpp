@@ -150,9 +150,8 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
           a == LirValueType::Int8 && type != LirValueType::None && fits(b, type) && fits(c, type),
           "a select has a truth value and two values of its type");
     case LirOpKind::JoinFloats:
-      return unless(
-          type == LirValueType::FloatPair && a == LirValueType::Float64 && b == a,
-          "two floats make a pair");
+      return unless(type == LirValueType::FloatPair && a == LirValueType::Float64 && b == a,
+                    "two floats make a pair");
     case LirOpKind::PairItem:
       return unless(type == LirValueType::Float64 && a == LirValueType::FloatPair,
                     "a pair has two floats");

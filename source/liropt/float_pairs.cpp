@@ -13,7 +13,6 @@ namespace {
 constexpr int maximumDepth = 16;
 constexpr size_t maximumPairs = 400;  // in a block
 constexpr int maximumDistance = 400;  // between the two sides, in nodes
-constexpr int requiredGain = 2;
 
 /// Two values of the block that become one.
 struct Pair {
@@ -25,8 +24,6 @@ struct Pair {
   int a = -1;  // of an operation: the pairs that it takes
   int b = -1;
   Id<LirNode> node{};
-
-  bool holds(Id<LirNode> value) const { return first == value || second == value; }
 };
 
 /// Two stores side by side, in the order of their places.
@@ -258,9 +255,8 @@ bool canStand(const PairState& state, size_t firstNew, const StorePair& stores) 
   return true;
 }
 
-/// The instructions that the store and the pairs from one to another save, less those that they
-/// take.
-int gainOf(const PairState& state, size_t begin, size_t end) {
+/// Whether the pairs from one to another and their store save instructions.
+bool isWorthwhile(const PairState& state, size_t begin, size_t end) {
   auto isNeededAlone = [&](Id<LirNode> value) {
     return state.values[value].uses > state.values[value].usesInPairs;
   };
@@ -277,7 +273,7 @@ int gainOf(const PairState& state, size_t begin, size_t end) {
       case Pair::Form::Operation: gain += 1 - isNeededAlone(pair.second); break;
     }
   }
-  return gain;
+  return gain > 0;
 }
 
 /// Adds the tree of the stores, if they can become one.
@@ -297,6 +293,7 @@ bool chooseTrees(PairState& state) {
   for (bool isSettled = false; !isSettled;) {
     Id<LirNode> taken{};
     for (StorePair& stores : state.stores) {
+      if (state.pairs.size() >= maximumPairs) break;
       if (stores.isRefused || stores.first == taken) continue;
       addTree(state, stores);
       if (stores.pair >= 0) taken = stores.second;
@@ -306,7 +303,7 @@ bool chooseTrees(PairState& state) {
     for (size_t i = state.stores.size(); i-- > 0;) {
       StorePair& stores = state.stores[i];
       if (stores.pair < 0) continue;
-      stores.isRefused = gainOf(state, stores.firstPair, end) < requiredGain;
+      stores.isRefused = !isWorthwhile(state, stores.firstPair, end);
       isSettled &= !stores.isRefused;
       end = stores.firstPair;
     }
@@ -376,6 +373,14 @@ void writeBlock(PairState& state, Id<LirBlock> block) {
   nodesOf(optimizer, block) = std::move(result);
 }
 
+/// Whether both store what the same operation gives. Mere copies stay as they are: pairs have to
+/// wait for memory that was written in single pieces.
+bool storeSameOperation(const PairState& state, const StorePair& stores) {
+  const LirNode& first = state.at(state.at(stores.first).a);
+  const LirNode& second = state.at(state.at(stores.second).a);
+  return first.kind == second.kind && isPairOperation(first) && isPairOperation(second);
+}
+
 /// Finds stores of floats to neighbouring places.
 void findStores(PairState& state) {
   std::vector<Id<LirNode>> stores;
@@ -387,8 +392,9 @@ void findStores(PairState& state) {
   });
   state.stores.clear();
   for (size_t i = 1; i < stores.size(); i++) {
-    if (areNeighbours(state, stores[i - 1], stores[i])) {
-      state.stores.push_back({stores[i - 1], stores[i]});
+    StorePair pair{stores[i - 1], stores[i]};
+    if (areNeighbours(state, pair.first, pair.second) && storeSameOperation(state, pair)) {
+      state.stores.push_back(pair);
     }
   }
 }

@@ -522,6 +522,10 @@ void emitUcomis(X86Emitter& emitter, int a, int b, int size) {
   emitRegOperand(emitter, {size == 8 ? 0x66 : 0, false, {0x0f, 0x2e}}, a, b);
 }
 
+void emitUcomisMem(X86Emitter& emitter, int a, const X86Memory& b, int size) {
+  emitMemOperand(emitter, {size == 8 ? 0x66 : 0, false, {0x0f, 0x2e}}, a, b);
+}
+
 void emitCvtIntToFloat(X86Emitter& emitter, int to, int from, int size) {
   noteFloatChange(emitter, to);
   emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2a}}, to, from);

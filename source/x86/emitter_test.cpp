@@ -263,6 +263,8 @@ std::vector<MemoryForm> memoryForms() {
       {"movsd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoad(e, a, m, 8); }},
       {"movss DWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStore(e, a, m, 4); }},
       {"movsd QWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStore(e, a, m, 8); }},
+      {"ucomiss %ax,DWORD PTR %m", [](auto& e, int a, auto& m) { emitUcomisMem(e, a, m, 4); }},
+      {"ucomisd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitUcomisMem(e, a, m, 8); }},
       {"movupd %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitSseLoad(e, a, m, 16); }},
       {"movupd XMMWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitSseStore(e, a, m, 16); }},
       {"movhpd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitMovhpdLoad(e, a, m); }},
