@@ -170,6 +170,7 @@ KeyKind:
     number = 1
     text = 2
     word = 3
+    words = 4
 
 # How values that lie one behind the other are compared without calls.
 RowKind:

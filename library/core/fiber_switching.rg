@@ -8,7 +8,7 @@ extend Runtime:
     rt_fiber_suspend():
         fiber = self.current_fiber()
         when comptime.extra_pass:
-            if self.current_guest() != 0:
+            if self.rt_current_guest() != 0:
                 self.rt_turn_return(self.rt_turn_leave())
                 return
         if Memory.load_i64(fiber + Fiber.state) == FiberState.running:

@@ -111,7 +111,7 @@ extend Runtime:
         if Memory.load_i64(fiber + Fiber.exiting) != 0:
             return
         when comptime.extra_pass:
-            if self.current_guest() != 0:
+            if self.rt_current_guest() != 0:
                 self.rt_turn_return(self.rt_turn_leave())
                 return
         if looks:
@@ -129,7 +129,7 @@ extend Runtime:
             self.offer_turn()
             if Memory.load_i64(self.main_block() + ThreadBlock.first_job) != 0:
                 self.call_worker()
-        if Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_waiters) != 0:
+        if self.rt_awaits_sockets():
             self.look_at_sockets()
 
     rt_task_poll():
@@ -146,7 +146,7 @@ extend Runtime:
             fiber = self.current_fiber()
             end = self.monotonic_time() + int(min(seconds * 1000000.0, 9e15))
             when comptime.extra_pass:
-                if self.current_guest() != 0:
+                if self.rt_current_guest() != 0:
                     self.sleep_as_guest(fiber, end)
                     return
             self.add_sleeper(fiber, end)

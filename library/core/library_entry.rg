@@ -55,7 +55,7 @@ when comptime.virtual_machine or not comptime.is_windows and not comptime.is_lin
             self.rt_elements_check()
             self.flush_output()
 
-        waits_outside(microseconds=int) -> bool:
+        rt_waits_outside(microseconds=int) -> bool:
             return false
 else:
     foreign Outside("intrinsic"):
@@ -261,7 +261,7 @@ else:
                 Kernel.call_3(KernelCall.futex, visit + Visit.is_awake, Futex.wake, 1)
 
         # While callbacks may come, who waits is in outside code. False when nobody else could come.
-        waits_outside(microseconds=int) -> bool:
+        rt_waits_outside(microseconds=int) -> bool:
             block = Machine.thread_block()
             rest = Memory.load_i64(block + ThreadBlock.rest_function)
             if rest == 0 or Memory.load_i64(block + ThreadBlock.callback_count) == 0 and Memory.load_i64(block + ThreadBlock.library_visits) == 0:

@@ -62,7 +62,7 @@ extend Runtime:
         if data == 0:
             data = self.take_block(capacity * size)
         else:
-            self.keep_for_outside(list)
+            self.rt_keep_for_outside(list)
             data = self.resize_block(data, Memory.load_i64(list + ListObject.count) * size, capacity * size)
         Memory.store_64(list + ListObject.data, data)
         Memory.store_64(list + ListObject.capacity, capacity)
@@ -149,7 +149,7 @@ extend Runtime:
     # A small buffer stays, since what is cleared will often be filled again. An element's own code may use the
     # list while it ends, so such elements are taken out first.
     rt_list_clear(list=int):
-        self.keep_for_outside(list)
+        self.rt_keep_for_outside(list)
         data = Memory.load_i64(list + ListObject.data)
         count = Memory.load_i64(list + ListObject.count)
         element = Memory.load_i64(list + ListObject.element)

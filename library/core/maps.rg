@@ -1,7 +1,8 @@
 # A map keeps its entries in the order of insertion, one behind the other: the hash with the highest
 # bit set while the entry is used, the key, the value. A table of slots with 32 bits each leads from
 # a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
-# plus one, the others the bits of the hash above the mask. At least half of the slots are free.
+# plus one, the others the bits of the hash above the mask. At least half of the slots are 0: searches
+# end there. They go on behind the slot of a removed entry, which a new one may take.
 #
 # Each new entry gets the next number, and loops count by these: an entry keeps its number when it
 # moves. As long as the numbers follow one another, a number is the position plus `shift`.
@@ -9,6 +10,15 @@
 
 MapShift:
     none = 0x4000000000000000
+
+# An entry begins with its hash. Where keys take a word, all values stand at the same place.
+MapEntry:
+    key = 8
+    value = 16
+
+# All bits: no position is as large as the mask.
+MapSlot:
+    removed = 0xffffffff
 
 extend Runtime:
     rt_map_new(key=int, value=int) -> int:
@@ -51,7 +61,7 @@ extend Runtime:
             for i in range(bound):
                 entry = entries + i * size
                 if Memory.load_i64(entry) != 0:
-                    self.release_value(key, entry + 8)
+                    self.release_value(key, entry + MapEntry.key)
                     self.release_value(value, entry + offset)
         self.rt_memory_free(entries)
 
@@ -66,47 +76,66 @@ extend Runtime:
         kind = Memory.load_u8(description + TypeDescription.key_kind)
         if kind == KeyKind.text:
             return self.hash_text(Memory.load_i64(key))
+        if kind == KeyKind.words:
+            return self.hash_words(key, Memory.load_i64(description + TypeDescription.size))
         if kind != KeyKind.other:
-            return self.hash_word(Memory.load_i64(key))
+            return self.hash_word(self.key_word(description, key))
         return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
 
-    # Multiples, dates and pointers differ in few bits; each of these shall count in the lowest.
     hash_word(value=int) -> int:
+        return self.spread_word(value) | -0x8000000000000000
+
+    # Multiples, dates and pointers differ in few bits; each of these shall count in the lowest.
+    spread_word(value=int) -> int:
         product = (value ^ (value >> 32 & 0xffffffff)) * -0x61c8864680b583eb
-        return product ^ (product >> 32 & 0xffffffff) | -0x8000000000000000
+        return product ^ (product >> 32 & 0xffffffff)
+
+    hash_words(start=int, size=int) -> int:
+        hash = size
+        for at in range(0, size, 8):
+            hash = self.hash_step(hash ^ Memory.load_i64(start + at))
+        return self.hash_word(hash)
+
+    # Shorter keys have a word of their own in the entry, filled up with zeros.
+    key_word(description=int, key=int) -> int:
+        size = Memory.load_i64(description + TypeDescription.size)
+        if size == 8:
+            return Memory.load_i64(key)
+        if size == 4:
+            return Memory.load_u32(key)
+        return Memory.load_u8(key) if size == 1 else Memory.load_u16(key)
 
     # The entry of the key, or 0.
     find_entry(map=int, key=int, hash=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
-        if Memory.load_u8(description + TypeDescription.key_kind) == KeyKind.text:
+        kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.text:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
+        if kind == KeyKind.words:
+            return self.find_words_entry(map, key, hash)
+        if kind != KeyKind.other:
+            return self.find_word_entry(map, self.key_word(description, key), hash)
         return self.find_compared_entry(map, key, hash)
 
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
-        description = Memory.load_i64(map + MapObject.key)
-        if Memory.load_u8(description + TypeDescription.key_kind) != KeyKind.other and self.entry_size(map) == 24:
-            return self.find_word_entry(map, Memory.load_i64(key), hash)
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
-        equals = Memory.load_i64(description + TypeDescription.equals)
+        equals = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.equals)
         mask = Memory.load_u32(map + MapObject.mask)
-        entries = Memory.load_i64(map + MapObject.entries)
         count = Memory.load_i64(map + MapObject.count)
-        bound = Memory.load_i64(map + MapObject.bound)
-        shift = Memory.load_i64(map + MapObject.shift)
+        end = self.rt_map_end(map)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
             position = slot ^ tag
-            if position <= mask:
-                entry = entries + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
+            if position < mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
                 if Memory.load_i64(entry) == hash:
-                    found = Machine.call_function_2(equals, entry + 8, key) != 0
-                    same_count = Memory.load_i64(map + MapObject.count) == count and Memory.load_i64(map + MapObject.bound) == bound
-                    if not same_count or Memory.load_i64(map + MapObject.shift) != shift or Memory.load_i64(map + MapObject.entries) != entries:
+                    found = Machine.call_function_2(equals, entry + MapEntry.key, key) != 0
+                    if Memory.load_i64(map + MapObject.count) != count or self.rt_map_end(map) != end:
                         return self.find_compared_entry(map, key, hash)
                     if found:
                         return entry
@@ -127,7 +156,7 @@ extend Runtime:
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
             position = slot ^ tag
-            if position <= mask:
+            if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
                     return entry
@@ -145,17 +174,17 @@ extend Runtime:
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
             position = slot ^ tag
-            if position <= mask:
+            if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
                 if Memory.load_i64(entry) == hash:
-                    own = Memory.load_i64(entry + 8)
-                    if own == text or self.same_text(own, text):
+                    own = Memory.load_i64(entry + MapEntry.key)
+                    if own == text or self.rt_string_equals(own, text):
                         return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
         return 0
 
-    # The same where keys are words and entries have 24 bytes.
+    # The same where keys are words. The highest bit of the hash does not matter.
     find_word_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
@@ -166,13 +195,40 @@ extend Runtime:
         slot = Memory.load_u32(slots + at * 4)
         while slot != 0:
             position = slot ^ tag
-            if position <= mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * 24
-                if Memory.load_i64(entry + 8) == key:
+            if position < mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                if Memory.load_i64(entry + MapEntry.key) == key:
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
         return 0
+
+    # The same where keys are equal when all their words are.
+    find_words_entry(map=int, key=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        if slots == 0:
+            return 0
+        mask = Memory.load_u32(map + MapObject.mask)
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position < mask:
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                if Memory.load_i64(entry) == hash and self.same_words(entry + MapEntry.key, key, entry + self.value_offset(map)):
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
+
+    same_words(left=int, right=int, left_end=int) -> bool:
+        while left < left_end:
+            if Memory.load_i64(left) != Memory.load_i64(right):
+                return false
+            left += 8
+            right += 8
+        return true
 
     # A new last entry with its hash; the caller stores key and value.
     add_entry(map=int, hash=int) -> int:
@@ -192,7 +248,7 @@ extend Runtime:
 
     enter_slot(slots=int, mask=int, hash=int, position=int):
         at = hash & mask
-        while Memory.load_u32(slots + at * 4) != 0:
+        while Memory.load_u32(slots + at * 4) + 1 & mask > 1:  # neither 0 nor removed
             at = at + 1 & mask
         Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
@@ -202,62 +258,69 @@ extend Runtime:
     # Closes the gaps of removed entries. The buffer grows unless a quarter of it is free then.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
+        bound = Memory.load_i64(map + MapObject.bound)
         capacity = self.map_capacity(map)
         if count * 4 >= capacity * 3:
             capacity = max(capacity * 2, 8)
-        size = self.entry_size(map)
-        if capacity > 0x40000000 or capacity * size > 0x3000000000:
-            self.fail_without_memory()
-        if count == Memory.load_i64(map + MapObject.bound):
-            entries = self.resize_block(Memory.load_i64(map + MapObject.entries), count * size, capacity * size)
+            size = self.entry_size(map)
+            if capacity > 0x40000000 or capacity * size > 0x3000000000:
+                self.fail_without_memory()
+            entries = self.resize_block(Memory.load_i64(map + MapObject.entries), bound * size, capacity * size)
             Memory.store_64(map + MapObject.entries, entries)
             numbers = Memory.load_i64(map + MapObject.numbers)
             if numbers != 0:
-                Memory.store_64(map + MapObject.numbers, self.resize_block(numbers, count * 8 + 8, capacity * 8 + 8))
-        else:
+                Memory.store_64(map + MapObject.numbers, self.resize_block(numbers, bound * 8 + 8, capacity * 8 + 8))
+        if count < bound:
             self.keep_numbers(map, capacity)
-            self.close_gaps(map, self.rt_memory_alloc(capacity * size))
+            self.close_gaps(map)
         self.rebuild_slots(map, capacity * 2)
 
-    # Notes the numbers that the entries have, before they move.
+    # Notes the numbers of the entries, which are about to move, unless they follow one another.
     keep_numbers(map=int, capacity=int):
-        bound = Memory.load_i64(map + MapObject.bound)
-        position = Memory.load_u32(map + MapObject.first)
-        numbers = 0
+        numbers = Memory.load_i64(map + MapObject.numbers)
         shift = self.rt_map_end(map) - Memory.load_i64(map + MapObject.count)
-        if self.rt_map_entry_number(map, position) != shift:
-            numbers = self.rt_memory_alloc(capacity * 8 + 8)
+        if self.rt_map_entry_number(map, Memory.load_u32(map + MapObject.first)) == shift:
+            self.rt_memory_free(numbers)
+            numbers = 0
+        else:
+            if numbers == 0:
+                numbers = self.rt_memory_alloc(capacity * 8 + 8)
+                for i in range(Memory.load_i64(map + MapObject.bound) + 1):
+                    Memory.store_64(numbers + i * 8, i + Memory.load_i64(map + MapObject.shift))
             shift = MapShift.none
-            at = numbers
-            while position < bound:
-                if self.rt_map_entry_used(map, position):
-                    Memory.store_64(at, self.rt_map_entry_number(map, position))
-                    at += 8
-                position += 1
-            Memory.store_64(at, self.rt_map_end(map))
-        self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         Memory.store_64(map + MapObject.numbers, numbers)
         Memory.store_64(map + MapObject.shift, shift)
 
-    close_gaps(map=int, entries=int):
+    # Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
+    close_gaps(map=int):
         size = self.entry_size(map)
-        old = Memory.load_i64(map + MapObject.entries)
-        to = entries
-        for i in range(Memory.load_i64(map + MapObject.bound)):
-            if Memory.load_i64(old + i * size) != 0:
-                Memory.copy_memory(to, old + i * size, size)
-                to += size
-        self.rt_memory_free(old)
-        Memory.store_64(map + MapObject.entries, entries)
-        Memory.store_64(map + MapObject.bound, Memory.load_i64(map + MapObject.count))
+        entries = Memory.load_i64(map + MapObject.entries)
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        bound = Memory.load_i64(map + MapObject.bound)
+        to = 0
+        for i in range(Memory.load_u32(map + MapObject.first), bound):
+            entry = entries + i * size
+            is_used = Memory.load_i64(entry) != 0
+            if size == 24:
+                Memory.copy_memory(entries + to * 24, entry, 24)  # needs no call
+            else:
+                Memory.copy_memory(entries + to * size, entry, size)
+            if numbers != 0:
+                Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
+            to += 1 if is_used else 0
+        if numbers != 0:
+            Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + bound * 8))
+        Memory.store_64(map + MapObject.bound, to)
         Memory.store_32(map + MapObject.first, 0)
 
     rebuild_slots(map=int, slot_count=int):
-        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
-        slots = self.rt_memory_alloc(slot_count * 4)
+        slots = Memory.load_i64(map + MapObject.slots)
+        if Memory.load_u32(map + MapObject.mask) != slot_count - 1:
+            self.rt_memory_free(slots)
+            slots = self.rt_memory_alloc(slot_count * 4)
+            Memory.store_64(map + MapObject.slots, slots)
+            Memory.store_32(map + MapObject.mask, slot_count - 1)
         Memory.fill_memory(slots, 0, slot_count * 4)
-        Memory.store_64(map + MapObject.slots, slots)
-        Memory.store_32(map + MapObject.mask, slot_count - 1)
         size = self.entry_size(map)
         entry = Memory.load_i64(map + MapObject.entries)
         for i in range(Memory.load_i64(map + MapObject.bound)):
@@ -285,7 +348,8 @@ extend Runtime:
     fill_entry(map=int, entry=int, key=int, value=int):
         key_size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
         value_size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        Memory.copy_memory(entry + 8, key, key_size)
+        Memory.store_64(entry + MapEntry.key, 0)
+        Memory.copy_memory(entry + MapEntry.key, key, key_size)
         Memory.copy_memory(entry + self.value_offset(map), value, value_size)
 
     # The old value ends last, since its own code may use the map.
@@ -302,80 +366,69 @@ extend Runtime:
             self.release_value(description, old)
             self.rt_memory_free(old)
 
-    rt_map_set_word(map=int, key=int, value=int):
-        hash = self.hash_word(key)
-        entry = self.find_word_entry(map, key, hash)
-        if entry == 0:
-            entry = self.add_entry(map, hash)
-            Memory.store_64(entry + 8, key)
-        Memory.store_64(entry + 16, value)
+    # Each gives the entry of the key, or 0.
+    rt_map_find(map=int, key=int) -> int:
+        return self.find_entry(map, key, self.hash_key(map, key))
 
-    rt_map_get(map=int, key=int, result=int) -> bool:
-        if not self.rt_map_get_borrowed(map, key, result):
-            return false
-        self.retain_value(Memory.load_i64(map + MapObject.value), result)
-        return true
+    rt_map_find_word(map=int, key=int) -> int:
+        return self.find_word_entry(map, key, self.spread_word(key))
 
-    rt_map_get_borrowed(map=int, key=int, result=int) -> bool:
-        entry = self.find_entry(map, key, self.hash_key(map, key))
-        if entry == 0:
-            return false
-        size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        Memory.copy_memory(result, entry + self.value_offset(map), size)
-        return true
+    rt_map_find_text(map=int, text=int) -> int:
+        return self.find_text_entry(map, text, self.hash_text(text))
 
-    rt_map_get_word(map=int, key=int, result=int) -> bool:
-        entry = self.find_word_entry(map, key, self.hash_word(key))
-        if entry == 0:
-            return false
-        Memory.store_64(result, Memory.load_i64(entry + 16))
-        return true
-
-    rt_map_has(map=int, key=int) -> bool:
-        return self.find_entry(map, key, self.hash_key(map, key)) != 0
-
-    rt_map_has_word(map=int, key=int) -> bool:
-        return self.find_word_entry(map, key, self.hash_word(key)) != 0
+    rt_map_find_words(map=int, key=int) -> int:
+        hash = self.hash_words(key, self.value_offset(map) - MapEntry.key)
+        return self.find_words_entry(map, key, hash)
 
     # The address of the value, which is new when the key was not there.
     rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
-            return self.new_value(map, key, default, borrowed, hash)
-        if borrowed == 0:
-            self.release_value(Memory.load_i64(map + MapObject.key), key)
-        self.release_value(Memory.load_i64(map + MapObject.value), default)
+            if borrowed != 0:
+                self.retain_value(Memory.load_i64(map + MapObject.key), key)
+            entry = self.add_entry(map, hash)
+            self.fill_entry(map, entry, key, default)
+        else:
+            if borrowed == 0:
+                self.release_value(Memory.load_i64(map + MapObject.key), key)
+            self.release_value(Memory.load_i64(map + MapObject.value), default)
         return entry + self.value_offset(map)
 
-    new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
-        if borrowed != 0:
-            self.retain_value(Memory.load_i64(map + MapObject.key), key)
+    # The same where the value takes a word.
+    rt_map_entry_word(map=int, key=int, default=int) -> int:
+        entry = self.rt_map_find_word(map, key)
+        if entry == 0:
+            return self.new_word_value(map, self.hash_word(key), key, default)
+        return entry + MapEntry.value
+
+    # The key is borrowed.
+    rt_map_entry_text(map=int, text=int, default=int) -> int:
+        hash = self.hash_text(text)
+        entry = self.find_text_entry(map, text, hash)
+        if entry == 0:
+            self.rt_retain(text)
+            return self.new_word_value(map, hash, text, default)
+        return entry + MapEntry.value
+
+    new_word_value(map=int, hash=int, key=int, value=int) -> int:
         entry = self.add_entry(map, hash)
-        self.fill_entry(map, entry, key, default)
-        return entry + self.value_offset(map)
+        Memory.store_64(entry + MapEntry.key, key)
+        Memory.store_64(entry + MapEntry.value, value)
+        return entry + MapEntry.value
 
-    fail_key(map=int, key=int, location=int):
+    rt_map_fail_word_key(map=int, key=int, location=int):
+        place = self.rt_memory_alloc(8)
+        Memory.store_64(place, key)
+        self.rt_map_fail_key(map, place, location)
+
+    rt_map_fail_key(map=int, key=int, location=int):
         builder = self.open_builder()
         self.append_text(builder, "the key ")
         text = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.text)
         Machine.call_function_2(text, builder, key)
         self.append_text(builder, " is not in the map")
         self.rt_fail(self.take_text(builder), location)
-
-    rt_map_at(map=int, key=int, location=int) -> int:
-        entry = self.find_entry(map, key, self.hash_key(map, key))
-        if entry == 0:
-            self.fail_key(map, key, location)
-        return entry + self.value_offset(map)
-
-    rt_map_at_word(map=int, key=int, location=int) -> int:
-        entry = self.find_word_entry(map, key, self.hash_word(key))
-        if entry == 0:
-            place = self.rt_memory_alloc(8)
-            Memory.store_64(place, key)
-            self.fail_key(map, place, location)
-        return entry + 16
 
     # The entry leaves the map before its key and value end.
     rt_map_remove(map=int, key=int) -> bool:
@@ -409,25 +462,17 @@ extend Runtime:
                 first += 1
             Memory.store_32(map + MapObject.first, first)
 
-    # Frees the slot of an entry and moves later slots up that would be cut off from their place.
+    # Searches need not go on behind the slot when they end there.
     leave_slot(map=int, hash=int, entry=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
         size = self.entry_size(map)
         before = Memory.load_i64(map + MapObject.entries) - size  # slots hold the position plus one
-        free = hash & mask
-        while before + (Memory.load_u32(slots + free * 4) & mask) * size != entry:
-            free = free + 1 & mask
-        at = free + 1 & mask
-        slot = Memory.load_u32(slots + at * 4)
-        while slot != 0:
-            home = Memory.load_i64(before + (slot & mask) * size) & mask
-            if at - home & mask >= at - free & mask:
-                Memory.store_32(slots + free * 4, slot)
-                free = at
+        at = hash & mask
+        while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask
-            slot = Memory.load_u32(slots + at * 4)
-        Memory.store_32(slots + free * 4, 0)
+        is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
+        Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
 
     rt_map_keys(map=int) -> int:
         return self.collect_column(map, Memory.load_i64(map + MapObject.key), 8)
@@ -502,7 +547,7 @@ extend Runtime:
         copy = self.copy_entries(map)
         entry = Memory.load_i64(copy + MapObject.entries)
         for _ in range(Memory.load_i64(copy + MapObject.count)):
-            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + 8)
+            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + MapEntry.key)
             self.retain_value(Memory.load_i64(copy + MapObject.value), entry + self.value_offset(copy))
             entry += self.entry_size(copy)
         return copy

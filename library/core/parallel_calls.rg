@@ -176,7 +176,7 @@ extend Runtime:
             self.add_job(Job.library_call if mode & ParallelCall.is_of_library != 0 else trampoline, record, 1)
         else:
             Machine.call_function_1(trampoline, record)
-        guest = self.current_guest()
+        guest = self.rt_current_guest()
         if guest != 0:
             self.wait_as_guest(guest, record, -1)
         while Memory.load_i64(record) == 0:
@@ -194,7 +194,7 @@ extend Runtime:
     # that nobody counts, and a call of a parallel object comes with its home.
     has_other_work() -> bool:
         thread = Machine.thread_block()
-        if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.current_guest() == 0:
+        if Memory.load_i64(thread + ThreadBlock.stand_in) != 0 and self.rt_current_guest() == 0:
             return true
         others = Memory.load_i64(thread + ThreadBlock.task_count) + Memory.load_i64(thread + ThreadBlock.home_count)
         if Memory.load_i64(self.current_fiber() + Fiber.function) == Job.serve_home:

@@ -48,7 +48,7 @@ extend Runtime:
         return 0
 
     # A library lets callbacks in from other threads.
-    keep_for_outside(list=int):
+    rt_keep_for_outside(list=int):
         when not comptime.is_web and not comptime.virtual_machine:
             visit = Memory.load_i64(Machine.thread_block() + ThreadBlock.library_visits)
             while visit != 0:
@@ -107,9 +107,9 @@ extend Runtime:
     # Nobody else could bring work.
     when not comptime.is_web:
         doze(microseconds=int):
-            if self.waits_outside(microseconds):
+            if self.rt_waits_outside(microseconds):
                 return
-            if Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_waiters) != 0:
+            if self.rt_awaits_sockets():
                 self.wait_for_sockets(microseconds)
             elif microseconds < 0:
                 self.report_stuck()

@@ -20,7 +20,7 @@ extend Runtime:
         capacity = Memory.load_i64(list + ListObject.capacity)
         element = Memory.load_i64(list + ListObject.element)
         if Memory.load_u8(element + TypeDescription.key_kind) == KeyKind.number:
-            self.keep_for_outside(list)
+            self.rt_keep_for_outside(list)
         self.clear_words(list + ListObject.count, list + ListObject.size)
         sorted = self.sort_values(element, data, count)
 
@@ -241,7 +241,7 @@ extend Runtime:
 
     # What is no number goes to the end.
     rt_list_sort_floats(list=int):
-        self.keep_for_outside(list)
+        self.rt_keep_for_outside(list)
         count = Memory.load_i64(list + ListObject.count)
         data = Memory.load_i64(list + ListObject.data)
         numbers = self.put_numbers_first(data, count)

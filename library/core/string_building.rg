@@ -72,12 +72,44 @@ extend Runtime:
         code = int(character)
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
-        added = self.encoded_size(code)
-        data = self.room_behind(place, object, size + added)
-        object = Memory.load_i64(place)
-        Memory.store_8(self.write_character(data + size, code), 0)
-        Memory.store_64(object + TextObject.size, size + added)
+        if code < 0x80 and self.has_room(object, size):
+            self.append_letter_to(object, size, code)
+        else:
+            self.append_character_to(place, object, code)
+
+    # Whether one byte more can be written in place.
+    has_room(object=int, size=int) -> bool:
+        if Memory.load_i64(object) != 1 or Memory.load_i64(object + TextObject.frozen) != 0:
+            return false
+        return size < Memory.load_i64(Memory.load_i64(object + TextObject.data) - 8)
+
+    # The first ones share a store with zeros behind them, so that a load of them all need not wait.
+    append_letter_to(object=int, size=int, code=int):
+        data = Memory.load_i64(object + TextObject.data)
+        if size < 7:
+            Memory.store_64(data, Memory.load_i64(data) & ~(-1 << size * 8) | code << size * 8)
+        else:
+            Memory.store_16(data + size, code)
+        Memory.store_64(object + TextObject.hash, 0)
+        Memory.store_64(object + TextObject.size, size + 1)
         Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + 1)
+
+    append_character_to(place=int, object=int, code=int):
+        size = Memory.load_i64(object + TextObject.size)
+        if size == 0 and code < 0x80:
+            text = self.new_growing_text(1)
+            Memory.store_64(text + TextObject.size, 0)
+            Memory.store_64(text + TextObject.count, 0)
+            self.append_letter_to(text, 0, code)
+            Memory.store_64(place, text)
+            self.rt_release(object)
+        else:
+            added = self.encoded_size(code)
+            data = self.room_behind(place, object, size + added)
+            text = Memory.load_i64(place)
+            Memory.store_8(self.write_character(data + size, code), 0)
+            Memory.store_64(text + TextObject.size, size + added)
+            Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + 1)
 
     rt_string_append_int(place=int, value=int):
         self.append_digits(place, value, value < 0)

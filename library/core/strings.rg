@@ -111,10 +111,7 @@ extend Runtime:
     rt_string_byte_length(text=string) -> int:
         return Memory.load_i64(Machine.text_address(text) + TextObject.size)
 
-    rt_string_equals(left=string, right=string) -> bool:
-        return self.same_text(Machine.text_address(left), Machine.text_address(right))
-
-    same_text(left=int, right=int) -> bool:
+    rt_string_equals(left=int, right=int) -> bool:
         if left == right:
             return true
         size = Memory.load_i64(left + TextObject.size)

@@ -228,11 +228,11 @@ extend Runtime:
             self.end_doze(thread)
 
     # Before the buffer of a list moves or ends; see `refuse_change`.
-    keep_for_outside(list=int):
+    rt_keep_for_outside(list=int):
         thread = Machine.thread_block()
         if Memory.load_i64(thread + ThreadBlock.stand_in) == 0:
             return
-        guest = self.current_guest()
+        guest = self.rt_current_guest()
         if guest != 0:
             self.refuse_change(Memory.load_i64(guest + Guest.fiber_before), list)
         outside = Memory.load_i64(thread + ThreadBlock.guests_outside)
@@ -242,7 +242,7 @@ extend Runtime:
 
     # The running fiber when it is a guest, else 0. Guests do not take part in the tasks of the thread:
     # each waits by itself, until a word is no longer 0.
-    current_guest() -> int:
+    rt_current_guest() -> int:
         fiber = self.current_fiber()
         return fiber if Memory.load_i64(fiber + Fiber.home) != 0 else 0
 

@@ -187,7 +187,7 @@ extend Runtime:
                 self.wake_waiting(Memory.load_i64(message + ParallelCall.fiber))
 
     wait_for_service(note=int):
-        guest = self.current_guest()
+        guest = self.rt_current_guest()
         if guest != 0:
             self.wait_as_guest(guest, note + ChannelNote.served, -1)
         else:
@@ -219,7 +219,8 @@ extend Runtime:
     doze(microseconds=int):
         block = Machine.thread_block()
         state = Doze.hopeless if microseconds < 0 else Doze.timed
-        if Memory.load_i64(block + ThreadBlock.socket_waiters) != 0:
+        awaits_sockets = self.rt_awaits_sockets()
+        if awaits_sockets:
             state = Doze.at_sockets
             self.open_alarm(block)
         if self.begin_doze(block, state):
@@ -230,7 +231,7 @@ extend Runtime:
             self.end_doze(self.main_block())  # it finds the same
         if not self.has_work(block):
             longest = self.longest_doze(block, state, microseconds)
-            if state == Doze.at_sockets:
+            if awaits_sockets:
                 self.wait_for_sockets(longest)
             else:
                 time = self.time_record(longest)

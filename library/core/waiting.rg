@@ -54,7 +54,7 @@ extend Runtime:
     begin_socket_call(socket=int) -> bool:
         if not self.is_turn_over():
             return not self.rt_task_exiting()
-        note = self.new_socket_note(socket, false)
+        note = self.rt_socket_note(socket, false)
         self.join_sockets(Machine.thread_block() + ThreadBlock.ready_at_sockets, note)
         self.begin_turn()
         return self.end_socket_wait(note)
@@ -87,9 +87,9 @@ extend Runtime:
         if self.rt_task_exiting():
             return false
         thread = Machine.thread_block()
-        note = self.new_socket_note(socket, writing)
+        note = self.rt_socket_note(socket, writing)
         when comptime.extra_pass:
-            guest = self.current_guest()
+            guest = self.rt_current_guest()
             if guest != 0:
                 self.join_sockets(thread + ThreadBlock.ready_at_sockets, note)
                 self.wait_for_socket_as_guest(guest, socket, writing)
@@ -98,7 +98,10 @@ extend Runtime:
         self.rt_fiber_suspend()
         return self.end_socket_wait(note)
 
-    new_socket_note(socket=int, writing=bool) -> int:
+    rt_awaits_sockets() -> bool:
+        return Memory.load_i64(Machine.thread_block() + ThreadBlock.socket_waiters) != 0
+
+    rt_socket_note(socket=int, writing=bool) -> int:
         note = self.rt_memory_alloc(SocketNote.size)
         Memory.store_64(note + SocketNote.fiber, self.current_fiber())
         Memory.store_64(note + SocketNote.socket, socket)

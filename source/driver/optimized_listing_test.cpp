@@ -76,6 +76,8 @@ TEST(OptimizedListing, ShowsEachPass) {
        }},
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      // Whoever asks whether a key is there need not search for its value.
+      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 6, 3}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.
@@ -85,10 +87,12 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
            {"Main_nearest", "branch", 5, 3},
+           // What an inlined call found, or that it found nothing, is not asked again.
+           {"Main_total", "branch", 2, 7},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
-           {"Main_corners", "copy", 3, 0},
+           {"Main_corners", "copy", 0, 0},
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},
@@ -102,6 +106,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_chain", "urem", 0, 1},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
+           {"Main_signs_of", "rt_string_equals", 2, 0},
            // Steps that never change are data.
            {"Main_around", "rt_constants_", 0, 2},
        }},

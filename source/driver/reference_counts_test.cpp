@@ -32,11 +32,15 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
     const char* before;  // gone afterwards
     const char* after;   // not there before
   } cases[] = {
-      {"Club.longest", "copy_retain", "load"},       // an element that its list keeps
-      {"Club.total", "call Club.member", "load"},    // an accessor in place of its call
-      {"Club.add", "copy_retain", "&Person owned"},  // callers hand their references on
-      {"Ring.count", "release", "op87 borrowed"},    // an object behind a weak reference
-      {"Drawer", "list_new", "list_init_inline"},    // a list inside its object
+      {"Club.longest", "copy_retain", "load"},             // an element that its list keeps
+      {"Club.total", "call Club.member", "load"},          // an accessor in place of its call
+      {"Club.add", "copy_retain", "&Person owned"},        // callers hand their references on
+      {"Ring.count", "release", "op87 borrowed"},          // an object behind a weak reference
+      {"Diary.longest_gap", "copy_retain", "Entry view"},  // one element after the other
+      {"Diary.swap", "release", "copy"},                   // two elements change places
+      {"Diary.add", "copy_retain", "Entry owned"},
+      {"Diary.read_two", "call Diary.next", "Entry view"},
+      {"Drawer", "list_new", "list_init_inline"},  // a list inside its object
   };
   std::vector<std::string> before;
   for (const auto& c : cases) before.push_back(listing(c.function));

@@ -222,6 +222,11 @@ Id<IrLocal> lowerConditionValue(LoweringState& state, Id<SyntaxNode> node) {
   return result;
 }
 
+bool isEmptyText(const LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  return syntax.kind == NodeKind::StringExpr && syntax.text.view().empty();
+}
+
 Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   SourceLocation location = syntax.location;
@@ -240,6 +245,15 @@ Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
     if (comparesObjects) {
       return lowerIdentityComparison(state, node, syntax.operation == TokenKind::NotEqual);
     }
+  }
+  if (isEquality(syntax.operation) && kindOf(state, leftType) == TypeKind::String &&
+      isEmptyText(state, syntax.childB)) {
+    IrValue text = lowerExpression(state, syntax.childA, true);
+    Id<IrLocal> length =
+        emitOperation(state, BuiltinOperation::StringLength, intType, {text.local}, location);
+    Id<IrLocal> zero = emitIntConstant(state, intType, 0, location);
+    releaseIfTemporary(state, text, location);
+    return emitCompare(state, operatorOf(syntax.operation), length, zero, location);
   }
   auto [left, right] = lowerOperands(state, syntax);
   Id<IrLocal> result =

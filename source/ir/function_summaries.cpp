@@ -75,8 +75,8 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
   // A literal that is being filled is nobody else's yet.
   bool isFilled = view == EffectView::FromOutside && state.program.initialStores.contains(id);
   switch (isFilled ? OperationChange::Nothing : facts.changes) {
-    case OperationChange::Nothing:
-    case OperationChange::Content: break;
+    case OperationChange::Nothing: break;
+    case OperationChange::Content: locations.push_back(orderLocation(type)); break;
     case OperationChange::Place:
       if (valueLocations(state, operands[0], locations, view)) effect |= mayWriteAnything;
       break;

@@ -205,7 +205,8 @@ std::string printIrFunction(const CompilationContext& context, const IrProgram& 
   appendText(text, joinTexts(") -> ", typeName(context, function.resultType), "\n  locals\n"));
   for (; position < int32_t(function.locals.size()); position++) {
     appendText(text, joinTexts("    ", localText(program, id, {position}), ": ",
-                               typeName(context, function.locals[size_t(position)].type), '\n'));
+                               typeName(context, function.locals[size_t(position)].type),
+                               function.locals[size_t(position)].isView ? " view" : "", '\n'));
   }
   int32_t block = 0;
   for (Id<IrBlock> nodes : function.blocks) {

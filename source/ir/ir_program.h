@@ -33,6 +33,9 @@ enum class ParallelSource : uint8_t;
 struct IrLocal {
   Id<Type> type{};
   Text name{};  // empty for temporaries
+  /// Holds the address of a record in place of a copy: nothing changes or moves the record while
+  /// the local is read.
+  bool isView = false;
 };
 
 /// What a node does. `result`: the local in `destination`; nodes without one leave it at none.

@@ -1,5 +1,7 @@
 #include "iropt/accessor_inlining.h"
 
+#include <algorithm>
+
 #include "ir/lowering_state.h"
 #include "model/type_queries.h"
 #include "support/side_column.h"
@@ -7,19 +9,26 @@
 namespace rung {
 namespace {
 
-constexpr size_t longestAccessor = 16;
+constexpr size_t longestAccessor = 20;
 
 bool isLength(BuiltinOperation operation) {
   return operation == BuiltinOperation::StringLength || operation == BuiltinOperation::ListLength ||
          operation == BuiltinOperation::MapLength || operation == BuiltinOperation::PoolLength;
 }
 
-/// Reads memory or computes with numbers, and never fails but for a wrong index.
-bool isFetchingNode(const ReferenceState& state, const IrFunction& function, const IrNode& node) {
+/// Reads memory, computes with numbers and stores them, and never fails but for a wrong index.
+bool isFetchingNode(const ReferenceState& state, const IrFunction& function, Id<IrNode> id) {
+  const IrNode& node = state.program.nodes[id];
+  auto isNumber = [&](Id<IrLocal> local) {
+    Id<Type> type = function.locals[size_t(local.index)].type;
+    return type == boolType || isNumericType(state.context, type);
+  };
   switch (node.kind) {
     case IrNodeKind::Constant:
     case IrNodeKind::Copy:
     case IrNodeKind::CopyRetain:
+    case IrNodeKind::Release:
+    case IrNodeKind::Default:
     case IrNodeKind::Convert:
     case IrNodeKind::FieldAddress:
     case IrNodeKind::Load:
@@ -30,10 +39,8 @@ bool isFetchingNode(const ReferenceState& state, const IrFunction& function, con
     }
     case IrNodeKind::Binary:
     case IrNodeKind::Unary:
-    case IrNodeKind::Compare: {
-      Id<Type> type = function.locals[size_t(node.destination.index)].type;
-      return (type == boolType || isNumericType(state.context, type)) && isSimple(node.operation);
-    }
+    case IrNodeKind::Compare: return isNumber(node.destination) && isSimple(node.operation);
+    case IrNodeKind::Store: return isNumber(irOperand(state.program, id, 1));
     case IrNodeKind::Builtin: return isLength(node.builtin);
     default: return false;
   }
@@ -53,18 +60,20 @@ Id<IrLocal> findAccessorResult(const ReferenceState& state, const IrFunction& fu
     return {};
   }
   Id<IrLocal> result = irOperand(program, nodes.back(), 0);
-  int copies = 0;
+  bool isCopied = false;
+  bool stores = false;
   for (Id<IrNode> id : nodes.first(nodes.size() - 1)) {
     const IrNode& node = program.nodes[id];
-    if (!isFetchingNode(state, function, node) ||
-        node.destination.index < function.parameterCount) {
-      return {};
-    }
-    if (node.kind != IrNodeKind::CopyRetain) continue;
-    if (node.destination != result) return {};
-    copies++;
+    bool writesParameter = node.destination && node.destination.index < function.parameterCount;
+    if (writesParameter || !isFetchingNode(state, function, id)) return {};
+    isCopied |= node.kind == IrNodeKind::CopyRetain && node.destination == result;
+    stores |= node.kind == IrNodeKind::Store;
   }
-  return copies == 1 ? result : Id<IrLocal>{};
+  // The caller's record could be the one that is written.
+  bool takesRecord =
+      std::any_of(function.locals.begin(), function.locals.begin() + function.parameterCount,
+                  [&](const IrLocal& local) { return isStructOrArrayType(state, local.type); });
+  return isCopied && !(stores && takesRecord) ? result : Id<IrLocal>{};
 }
 
 /// Appends the nodes of the accessor, with the arguments of the call in place of its parameters.

@@ -22,50 +22,6 @@ struct Walk {
   }
 };
 
-/// The key that a map takes over, unless it is lent.
-bool takesKey(const Walk& walk, Id<IrNode> id, Id<IrLocal> local) {
-  const IrNode& node = walk.node(id);
-  if (node.kind != IrNodeKind::Builtin || operationFacts(node.builtin).loan != OperationLoan::Key ||
-      node.integer == 1) {
-    return false;
-  }
-  std::span<const Id<IrLocal>> operands = irOperands(walk.state.program, id);
-  return operands.size() == 3 && operands[1] == local && operands[0] != local &&
-         operands[2] != local;
-}
-
-/// The node only looks at the value in the local, or copies it with a reference of its own.
-bool isBorrowingUse(const Walk& walk, Id<IrNode> id, Id<IrLocal> local) {
-  const IrNode& node = walk.node(id);
-  std::span<const Id<IrLocal>> operands = irOperands(walk.state.program, id);
-  for (size_t i = 0; i < operands.size(); i++) {
-    if (operands[i] == local && takesOperand(walk.state.program, node, i)) return false;
-  }
-  switch (node.kind) {
-    case IrNodeKind::LocalAddress: return isReadOnlyUseLocal(walk.state, node.destination);
-    case IrNodeKind::Builtin: return !operationFacts(node.builtin).keepsCounts;
-    case IrNodeKind::CopyRetain:
-    case IrNodeKind::Binary:
-    case IrNodeKind::Unary:
-    case IrNodeKind::Compare:
-    case IrNodeKind::FieldAddress:
-    case IrNodeKind::ElementAddress:
-    case IrNodeKind::Load:
-    case IrNodeKind::Field:
-    case IrNodeKind::Call:
-    case IrNodeKind::CallSlot:
-    case IrNodeKind::CallForeign:
-    case IrNodeKind::Cast:
-    case IrNodeKind::Same:
-    case IrNodeKind::HasValue:
-    case IrNodeKind::Payload:
-    case IrNodeKind::Fail:
-    case IrNodeKind::Branch:
-    case IrNodeKind::CallValue: return true;
-    default: return false;
-  }
-}
-
 enum class Step : uint8_t { Same, Moves, Ends, Fails };
 
 /// What a node does to the reference in `holder`.
@@ -83,8 +39,8 @@ Step stepOver(const Walk& walk, Id<IrNode> id, Id<IrLocal> holder) {
     case IrNodeKind::Release: return Step::Ends;
     default: break;
   }
-  if (takesKey(walk, id, holder)) return Step::Ends;
-  return isBorrowingUse(walk, id, holder) ? Step::Same : Step::Fails;
+  if (takesKey(walk.state, id, holder)) return Step::Ends;
+  return isBorrowingUse(walk.state, id, holder) ? Step::Same : Step::Fails;
 }
 
 bool readsValue(const Walk& walk, Id<IrNode> id) {

@@ -247,7 +247,7 @@ bool findOwnedParametersOf(OwnershipSearch& search, Id<IrFunction> id) {
   bool hasChanged = false;
   for (int32_t i = function.hasReceiver ? 1 : 0; i < function.parameterCount; i++) {
     Id<Type> type = function.locals[size_t(i)].type;
-    if (isOwnedParameter(function, size_t(i)) || !isHeapReferenceType(state.context, type) ||
+    if (isOwnedParameter(function, size_t(i)) || !isReferenceOrRecordType(state.context, type) ||
         !isWorthwhile(search, id, size_t(i)) || !hasPlainRelease(state, type)) {
       continue;
     }

@@ -80,6 +80,12 @@ bool isHeapReferenceType(const CompilationContext& context, Id<Type> type) {
   return facts.isCounted && facts.isNullAtZero;
 }
 
+bool isReferenceOrRecordType(const CompilationContext& context, Id<Type> type) {
+  return isHeapReferenceType(context, type) ||
+         (typeKindOf(context, withoutNull(context, type)) == TypeKind::Struct &&
+          isRefCountedType(context, type));
+}
+
 bool hasPlainRelease(ReferenceState& state, Id<Type> type) {
   if (const bool* known = state.plainReleases.find(type)) return *known;
   Set<Id<Type>> met;
@@ -215,6 +221,70 @@ bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local, int depth
     }
   }
   return true;
+}
+
+bool takesKey(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local) {
+  const IrNode& node = state.program.nodes[id];
+  if (node.kind != IrNodeKind::Builtin || operationFacts(node.builtin).loan != OperationLoan::Key ||
+      node.integer == 1) {
+    return false;
+  }
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  return operands.size() == 3 && operands[1] == local && operands[0] != local &&
+         operands[2] != local;
+}
+
+bool isBorrowingUse(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local) {
+  const IrNode& node = state.program.nodes[id];
+  std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
+  for (size_t i = 0; i < operands.size(); i++) {
+    if (operands[i] == local && takesOperand(state.program, node, i)) return false;
+  }
+  switch (node.kind) {
+    case IrNodeKind::LocalAddress: return isReadOnlyUseLocal(state, node.destination);
+    case IrNodeKind::Builtin: return !operationFacts(node.builtin).keepsCounts;
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Binary:
+    case IrNodeKind::Unary:
+    case IrNodeKind::Compare:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::ElementAddress:
+    case IrNodeKind::Load:
+    case IrNodeKind::Field:
+    case IrNodeKind::Call:
+    case IrNodeKind::CallSlot:
+    case IrNodeKind::CallForeign:
+    case IrNodeKind::Cast:
+    case IrNodeKind::Same:
+    case IrNodeKind::HasValue:
+    case IrNodeKind::Payload:
+    case IrNodeKind::Fail:
+    case IrNodeKind::Branch:
+    case IrNodeKind::CallValue: return true;
+    default: return false;
+  }
+}
+
+bool passesValueOn(const AnalysisState& state, const IrNode& node) {
+  switch (node.kind) {
+    case IrNodeKind::Copy:
+    case IrNodeKind::LocalAddress:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::ElementAddress:
+    case IrNodeKind::Load:
+    case IrNodeKind::Field:
+    case IrNodeKind::Payload: break;
+    case IrNodeKind::Builtin:
+      if (!lendsResult(node) &&
+          analysisTypeKind(state, currentLocalType(state, node.destination)) != TypeKind::Address) {
+        return false;
+      }
+      break;
+    default: return false;
+  }
+  Id<Type> type = currentLocalType(state, node.destination);
+  return analysisTypeKind(state, type) == TypeKind::Address ||
+         isRefCountedType(state.context, type);
 }
 
 }  // namespace rung

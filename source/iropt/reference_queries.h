@@ -7,6 +7,8 @@ namespace rung {
 
 /// Counted values that are one reference: everything but records by value and arrays.
 bool isHeapReferenceType(const CompilationContext& context, Id<Type> type);
+/// The same, and records by value that hold some of them.
+bool isReferenceOrRecordType(const CompilationContext& context, Id<Type> type);
 /// When the last reference of the type goes, nobody can tell: no function of the program runs, and
 /// no weak reference finds out.
 bool hasPlainRelease(ReferenceState& state, Id<Type> type);
@@ -29,5 +31,12 @@ std::span<const Id<IrNode>> laterUsesInBlock(const AnalysisState& state, Id<IrLo
 bool isFreshReferenceLocal(const ReferenceState& state, Id<IrLocal> local);
 /// The local is only read, or called on by functions that leave their receiver as it is.
 bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local, int depth = 0);
+
+/// The key that a map takes over, unless it is lent.
+bool takesKey(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local);
+/// The node only looks at the value in the local, or copies it with a reference of its own.
+bool isBorrowingUse(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local);
+/// The value comes out of what stands in the node's first operand.
+bool passesValueOn(const AnalysisState& state, const IrNode& node);
 
 }  // namespace rung

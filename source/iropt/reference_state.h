@@ -39,9 +39,11 @@ struct ReferenceState : AnalysisState {
   int32_t lastMark = 0;
 
   // What the code that runs while a candidate holds its reference may change.
-  Set<Id<IrLocal>> changedLocals{};
+  Set<Id<IrLocal>> writtenLocals{};
+  Set<Id<IrLocal>> givenUpLocals{};  // their references go somewhere else
   LocationBits changedLocations{};
   bool changesAnything = false;
+  bool leavesProgram = false;  // outside code runs, which writes to what it was given
 };
 
 }  // namespace rung

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 
+#include "iropt/borrowed_variables.h"
+#include "iropt/exchanged_values.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -15,12 +18,6 @@ constexpr int maximumMerges = 100;       // each moves the nodes of a block
 constexpr size_t maximumTouches = 4000;  // nodes that use one reference
 
 IrNode& nodeOf(ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
-
-bool isElidableType(const ReferenceState& state, Id<Type> type) {
-  return isHeapReferenceType(state.context, type) ||
-         (analysisTypeKind(state, type) == TypeKind::Struct &&
-          isRefCountedType(state.context, type));
-}
 
 /// Operations that give an element with a reference of its own and can lend it instead.
 bool canLendResult(const IrNode& node) {
@@ -115,29 +112,6 @@ void convertCopyToMove(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy)
   nodeOf(state, copy).kind = IrNodeKind::Copy;
   state.nodeMarks[copy].isMove = true;
   state.nodeMarks[copy].clearsSource = true;
-}
-
-/// The value comes out of what stands in the node's first operand.
-bool passesValueOn(const ReferenceState& state, const IrNode& node) {
-  switch (node.kind) {
-    case IrNodeKind::Copy:
-    case IrNodeKind::LocalAddress:
-    case IrNodeKind::FieldAddress:
-    case IrNodeKind::ElementAddress:
-    case IrNodeKind::Load:
-    case IrNodeKind::Field:
-    case IrNodeKind::Payload: break;
-    case IrNodeKind::Builtin:
-      if (!lendsResult(node) &&
-          analysisTypeKind(state, currentLocalType(state, node.destination)) != TypeKind::Address) {
-        return false;
-      }
-      break;
-    default: return false;
-  }
-  Id<Type> type = currentLocalType(state, node.destination);
-  return analysisTypeKind(state, type) == TypeKind::Address ||
-         isRefCountedType(state.context, type);
 }
 
 /// Marks the locals that the candidate's reference can pass through, the nodes that touch them, and
@@ -241,7 +215,7 @@ struct Search {
 };
 
 /// Lets the candidate lend the value instead of making a reference. False when it has to stay.
-bool elideRetain(Search& search, Id<IrNode> candidate) {
+bool elideRetain(Search& search, Id<IrNode> candidate, bool mayMerge = true) {
   ReferenceState& state = search.state;
   HolderFlow& flow = search.flow;
   if (flow.stepsLeft < 0) return false;
@@ -251,7 +225,7 @@ bool elideRetain(Search& search, Id<IrNode> candidate) {
   bool isPlain = hasPlainRelease(state, currentLocalType(state, target));
   if (!followHolder(state, flow, candidate, isPlain)) return false;
   auto isRelease = [&](Id<IrNode> id) { return nodeOf(state, id).kind == IrNodeKind::Release; };
-  if (!flow.merges.empty() && (search.merges == maximumMerges ||
+  if (!flow.merges.empty() && (!mayMerge || search.merges == maximumMerges ||
                                !std::all_of(flow.ends.begin(), flow.ends.end(), isRelease))) {
     return false;
   }
@@ -339,7 +313,8 @@ Candidates openFunction(ReferenceState& state, HolderFlow& flow, Id<IrFunction> 
       if (node.kind == IrNodeKind::LocalAddress && !isReadOnlyUseLocal(state, node.destination)) {
         state.localMarks[size_t(irOperand(state.program, id, 0).index)].isEscaped = true;
       }
-      if (!node.destination || !isElidableType(state, currentLocalType(state, node.destination))) {
+      if (!node.destination ||
+          !isReferenceOrRecordType(state.context, currentLocalType(state, node.destination))) {
         continue;
       }
       if (node.kind == IrNodeKind::CopyRetain) candidates.copies.push_back(id);
@@ -377,7 +352,13 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   Search search{state, flow};
   // Before references are handed on: a loop that keeps the best of its elements then makes one when
   // it finds a better one, and not for each element.
-  for (Id<IrNode> copy : copies) elideRetain(search, copy);
+  for (Id<IrNode> copy : copies) elideRetain(search, copy, false);
+  for (Id<IrNode> copy : copies) {
+    if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) borrowVariable(state, flow, copy);
+  }
+  for (Id<IrNode> copy : copies) {
+    if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) elideRetain(search, copy);
+  }
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) moveIntoCopy(state, copy);
   }
@@ -394,8 +375,10 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
       if (!state.nodeMarks[loan].isLoan) hasChanged |= elideRetain(search, loan);
     }
   }
+  moveExchangedValues(state);
   removeReleasesOfNothing(state);
   rebuildBlocks(state);
+  makeRecordViews(state, flow);
 }
 
 }  // namespace rung

@@ -13,7 +13,7 @@ constexpr int maximumDepth = 12;
 /// The reference in the local goes somewhere else, and with it that of whatever the local was
 /// copied from.
 void giveUp(ReferenceState& state, Id<IrLocal> local) {
-  while (state.changedLocals.add(local) && !isParameter(state, local)) {
+  while (state.givenUpLocals.add(local) && !isParameter(state, local)) {
     Id<IrNode> definition = findSoleDefinition(state, local);
     if (!definition || state.nodeMarks[definition].isLoan) return;
     switch (state.program.nodes[definition].kind) {
@@ -37,7 +37,7 @@ bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth
 
 /// What stands at the address stays there.
 bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) {
-  if (depth > maximumDepth || state.changedLocals.contains(address)) return false;
+  if (depth > maximumDepth) return false;
   if (isParameter(state, address)) {
     Id<Type> type = currentLocalType(state, address);
     if (analysisTypeKind(state, type) != TypeKind::Address) return false;
@@ -65,9 +65,11 @@ bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) 
 
 bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth) {
   const LocalMarks& marks = state.localMarks[size_t(value.index)];
-  if (depth > maximumDepth || marks.isEscaped || state.changedLocals.contains(value)) return false;
-  if (isParameter(state, value)) return !marks.isLent;
-  if (isFreshReferenceLocal(state, value)) return true;
+  if (depth > maximumDepth || marks.isEscaped || state.givenUpLocals.contains(value)) return false;
+  // Others only pass on what a place keeps, whatever they get later.
+  bool isWritten = state.writtenLocals.contains(value);
+  if (isParameter(state, value)) return !isWritten && !marks.isLent;
+  if (isFreshReferenceLocal(state, value)) return !isWritten;
   Id<IrNode> definition = findSoleDefinition(state, value);
   if (!definition) return false;
   const IrNode& node = state.program.nodes[definition];
@@ -90,7 +92,8 @@ bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth
 }  // namespace
 
 void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
-  state.changedLocals.clear();
+  state.writtenLocals.clear();
+  state.givenUpLocals.clear();
   state.changedLocations = newZeroWordList(state);
   state.changesAnything = false;
   std::vector<AbstractLocation> locations;
@@ -99,7 +102,7 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
   for (Id<IrNode> id : nodes) {
     const IrNode& node = state.program.nodes[id];
     const NodeMarks& marks = state.nodeMarks[id];
-    if (node.destination) state.changedLocals.add(node.destination);
+    if (node.destination) state.writtenLocals.add(node.destination);
     std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
     bool givesUpAll = node.kind == IrNodeKind::Release || marks.isMove;
     for (size_t i = 0; i < operands.size(); i++) {
@@ -126,6 +129,7 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
   }
   state.changedLocations = std::move(all.locations);
   state.changesAnything = all.isOpaque;
+  state.leavesProgram = all.leavesProgram;
 }
 
 bool isLocationKept(const ReferenceState& state, AbstractLocation location) {
@@ -138,6 +142,21 @@ bool areFieldsKept(const ReferenceState& state, Id<Type> type) {
   std::vector<AbstractLocation> locations = structFieldLocations(state, type);
   return std::all_of(locations.begin(), locations.end(),
                      [&](AbstractLocation location) { return isLocationKept(state, location); });
+}
+
+bool isContentKept(const ReferenceState& state, Id<Type> type) {
+  if (!isStructOrArrayType(state, type)) return true;
+  if (!isLocationKept(state, wholeValueLocation(state, type))) return false;
+  const Type& row = state.context.types[type];
+  if (row.kind == TypeKind::Array) {
+    return isLocationKept(state, elementLocation(type)) && isContentKept(state, row.first);
+  }
+  const std::vector<Id<Member>>& members = state.context.declarations[row.declaration].members;
+  return std::all_of(members.begin(), members.end(), [&](Id<Member> id) {
+    const Member& member = state.context.members[id];
+    return !member.type || (isLocationKept(state, fieldLocation(state, type, member.position)) &&
+                            isContentKept(state, member.type));
+  });
 }
 
 bool isValueStable(const ReferenceState& state, Id<IrLocal> value, int depth) {

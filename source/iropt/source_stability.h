@@ -13,6 +13,8 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes);
 bool isLocationKept(const ReferenceState& state, AbstractLocation location);
 /// The places inside a record value keep their references.
 bool areFieldsKept(const ReferenceState& state, Id<Type> type);
+/// No part of a value of the type is written, wherever it stands.
+bool isContentKept(const ReferenceState& state, Id<Type> type);
 /// Something else than the local keeps its value, or the local itself does.
 bool isValueStable(const ReferenceState& state, Id<IrLocal> value, int depth = 0);
 

@@ -659,7 +659,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   return kept;
 }
 
-/// Writes the state back on every way out of the loop.
+/// Writes the state back on every way out of the loop behind which somebody may read it.
 void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& loop,
                 const KeptState& kept) {
   LirOptimizer& optimizer = writer.optimizer;
@@ -672,7 +672,7 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       if (!target) continue;
       bool isNew = target.index >= optimizer.blockPosition.size();
       int next = isNew ? -1 : optimizer.blockPosition[target];
-      if (next >= 0 && state.isInLoop(next, index)) continue;
+      if (next >= 0 && (state.isInLoop(next, index) || isPlainFailure(optimizer, target))) continue;
       Id<LirBlock> exit = writer.block();
       Id<LirBlock> end = writer.block();
       replaceTarget(optimizer, last, target, exit);

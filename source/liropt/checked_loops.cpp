@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <optional>
 
 #include "liropt/passes.h"
 
@@ -7,10 +6,12 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumBlocks = 24;
-constexpr size_t maximumExits = 16;
-constexpr size_t maximumChecks = 12;
+constexpr size_t maximumExits = 24;
+constexpr size_t maximumTests = 20;  // that the loop can do without
 constexpr int maximumAddends = 6;
 constexpr int maximumLoops = 32;  // in a function: each of them reads it once
+constexpr int maximumDepth = 8;   // of the computation of a value that is the same in each round
+constexpr int64_t maximumGrowth = 64;
 /// Factors and counters below this cannot overflow when they are multiplied.
 constexpr int64_t smallNumber = int64_t(1) << 31;
 /// Sums of two numbers below this cannot overflow.
@@ -18,32 +19,27 @@ constexpr int64_t largestStep = int64_t(1) << 62;
 
 /// An index that grows in step with the counter of the loop: counter * factor + the addends.
 struct SteadyIndex {
+  Id<LirNode> counter{};  // of the loop, or another phi that grows by `growth` in each round
+  int64_t growth = 0;
   Id<LirNode> factor{};  // none: 1
   std::vector<Id<LirNode>> addends{};
-  int counters = 0;
+  // In place of all that:
+  Id<LirNode> highest{};  // what the index never exceeds
+  Id<LirNode> divisor{};  // what it is a remainder of: it is below this if that is positive
 };
 
-/// A branch that leaves the loop for a failure unless an index is below a length.
-struct IndexCheck {
-  Id<LirBlock> block{};
-  Id<LirBlock> passed{};
-  Id<LirNode> value{};
-  SteadyIndex index{};
-  Id<LirNode> length{};
-};
-
-/// A branch out of the loop with the same answer in each round.
-struct SteadyTest {
+/// A branch out of the loop that a copy can do without when something holds before the loop.
+struct LoopTest {
   Id<LirBlock> block{};
   Id<LirBlock> inside{};
   Id<LirNode> condition{};
   bool staysWhenTrue = false;
-};
-
-/// Another way out of the loop.
-struct SideExit {
-  Id<LirBlock> block{};
-  Id<LirBlock> target{};
+  bool isRepeated = false;  // the test at the end of the round does the same
+  // When the condition is not the same in each round: what says that an index is below a length.
+  Id<LirNode> value{};
+  LirCompareCode code = LirCompareCode::UnsignedLess;
+  SteadyIndex index{};
+  Id<LirNode> length{};
 };
 
 /// A loop that counts up in equal steps and leaves at the limit at the latest. The limit may itself
@@ -62,9 +58,10 @@ struct CheckedLoop {
   Id<LirNode> start{};
   Id<LirNode> limit{};
   Id<LirNode> falling{};  // the limit of this round, when it comes down; `limit` is its start then
-  std::vector<IndexCheck> checks{};
-  std::vector<SteadyTest> steadyTests{};
-  std::vector<SideExit> sideExits{};
+  std::vector<Id<LirNode>> writers{};    // that may change memory
+  Map<Id<LirNode>, bool> steadyLoads{};  // that the first round surely reaches: the same in each
+  std::vector<LoopTest> tests{};         // in the order in which the first round comes to them
+  std::vector<Id<LirNode>> otherConditions{};  // of all other ways out but the one at the end
 
   Id<LirBlock> blockAt(int position) const { return optimizer.graph.blocks[size_t(position)]; }
   bool holds(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
@@ -144,134 +141,294 @@ bool findCounter(CheckedLoop& loop) {
   return loop.start && (!loop.holds(loop.limit) || findFallingLimit(loop));
 }
 
+// --- Values that are the same in each round ---
+
+/// Whether the value can be computed before the loop, once all tests before it hold there.
+bool isSteady(const CheckedLoop& loop, Id<LirNode> value, int depth = 0) {
+  if (!loop.holds(value)) return true;
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind == LirOpKind::Load) return loop.steadyLoads.valueOr(value, false);
+  if (depth == maximumDepth || !isNumberable(optimizer, value)) return false;
+  for (Id<LirNode> operand : lirUsedValues(optimizer.module, node)) {
+    if (!isSteady(loop, operand, depth + 1)) return false;
+  }
+  return true;
+}
+
+/// The first round comes to the block, if the tests before it hold.
+void noteSteadyLoads(CheckedLoop& loop, int position) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  for (Id<LirNode> id : nodesOf(loop.optimizer, loop.blockAt(position))) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind != LirOpKind::Load || !isSteady(loop, node.a)) continue;
+    MemoryAccess access = accessOf(optimizer, node);
+    bool isSame = std::none_of(loop.writers.begin(), loop.writers.end(), [&](Id<LirNode> writer) {
+      return mayChange(optimizer, writer, access);
+    });
+    loop.steadyLoads.add(id, isSame);
+  }
+}
+
+// --- Indexes ---
+
+/// What the number never exceeds, whatever the round; none when nobody knows. Without a sign.
+Id<LirNode> highestValue(CheckedLoop& loop, Id<LirNode> value) {
+  LirOptimizer& optimizer = loop.optimizer;
+  const LirNode node = nodeAt(optimizer, value);
+  auto number = [&](int64_t highest) {
+    return makeIntConstant(optimizer, LirValueType::Int64, highest);
+  };
+  switch (node.kind) {
+    case LirOpKind::And: return isSteady(loop, node.b) ? node.b : Id<LirNode>{};
+    case LirOpKind::ZeroExtend: {
+      int bits = bitsOf(nodeAt(optimizer, node.a).type);
+      return number((int64_t(1) << bits) - 1);
+    }
+    case LirOpKind::UnsignedRemainder:
+    case LirOpKind::SignedRemainder: {
+      bool isKnown = isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0 &&
+                     (!isSignedDivision(node.kind) || hasNonNegativeDividend(node));
+      return isKnown ? number(signedConstant(optimizer, node.b) - 1) : Id<LirNode>{};
+    }
+    default: return {};
+  }
+}
+
 /// False when the value is no steady index.
-bool readIndex(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
-  LirNode node = nodeAt(loop.optimizer, value);
-  if (value == loop.counter) return ++index.counters == 1;
-  if (!loop.holds(value)) {
+bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode node = nodeAt(optimizer, value);
+  if (isSteady(loop, value)) {
     index.addends.push_back(value);
     return int(index.addends.size()) <= maximumAddends;
   }
   if (node.kind == LirOpKind::Add) {
-    return readIndex(loop, node.a, index) && readIndex(loop, node.b, index);
+    return readSum(loop, node.a, index) && readSum(loop, node.b, index);
   }
-  if (index.counters > 0) return false;
+  if (index.counter) return false;
+  if (value == loop.counter) {
+    index.counter = value;
+    return true;
+  }
+  if (node.kind == LirOpKind::Phi) {
+    // Another counter beside that of the loop.
+    Id<LirNode> next = lirPhiValueFor(optimizer.module, node, loop.blockAt(loop.latch));
+    if (!next || !startOf(loop, value, next)) return false;
+    const LirNode& sum = nodeAt(optimizer, next);
+    bool isCounter =
+        sum.kind == LirOpKind::Add && sum.a == value && isIntConstant(optimizer, sum.b);
+    index.growth = isCounter ? signedConstant(optimizer, sum.b) : 0;
+    index.counter = value;
+    return index.growth > 0 && index.growth <= maximumGrowth &&
+           (!loop.step || isIntConstant(optimizer, loop.step));
+  }
   if (node.kind == LirOpKind::ShiftLeft && node.a == loop.counter &&
-      isIntConstant(loop.optimizer, node.b)) {
-    int64_t shift = signedConstant(loop.optimizer, node.b);
+      isIntConstant(optimizer, node.b)) {
+    int64_t shift = signedConstant(optimizer, node.b);
     if (shift < 0 || shift > 30) return false;
     index.factor = makeIntConstant(loop.optimizer, LirValueType::Int64, int64_t(1) << shift);
-    return ++index.counters == 1;
+    index.counter = loop.counter;
+    return true;
   }
   if (node.kind != LirOpKind::Multiply) return false;
   bool isFirst = node.a == loop.counter;
   index.factor = isFirst ? node.b : node.a;
-  index.counters++;
-  return (isFirst || node.b == loop.counter) && !loop.holds(index.factor);
+  index.counter = loop.counter;
+  return (isFirst || node.b == loop.counter) && isSteady(loop, index.factor);
 }
 
-/// Sorts the ways out but the one at the end. False when there is no check.
-bool findChecks(CheckedLoop& loop) {
-  LirOptimizer& optimizer = loop.optimizer;
-  for (int position : loop.blocks) {
-    for (int successor : optimizer.graph.successors[size_t(position)]) {
-      if (loop.contains[size_t(successor)] ||
-          (position == loop.latch && loop.blockAt(successor) == loop.exit)) {
-        continue;
-      }
-      Id<LirBlock> block = loop.blockAt(position);
-      Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
-      size_t exits = loop.checks.size() + loop.steadyTests.size() + loop.sideExits.size();
-      if (!choice || exits == maximumExits || loop.checks.size() == maximumChecks) return false;
-      const LirNode& branch = nodeAt(optimizer, choice);
-      if (!loop.holds(branch.a)) {
-        bool staysWhenTrue = branch.falseTarget == loop.blockAt(successor);
-        loop.steadyTests.push_back(
-            {block, staysWhenTrue ? branch.target : branch.falseTarget, branch.a, staysWhenTrue});
-        continue;
-      }
-      const LirNode& test = nodeAt(optimizer, branch.a);
-      if (branch.falseTarget != loop.blockAt(successor) || test.kind != LirOpKind::IntCompare ||
-          compareCode(test) != LirCompareCode::UnsignedLess || loop.holds(test.b) ||
-          nodeAt(optimizer, test.a).type != LirValueType::Int64) {
-        loop.sideExits.push_back({block, loop.blockAt(successor)});
-        continue;
-      }
-      IndexCheck check{.block = block, .passed = branch.target, .value = test.a, .length = test.b};
-      if (loop.falling) {
-        if (test.a != loop.counter && test.a != loop.falling) return false;
-        loop.checks.push_back(std::move(check));
-        continue;
-      }
-      if (!readIndex(loop, test.a, check.index) || check.index.counters != 1) return false;
-      if (loop.step && check.index.factor) return false;
-      loop.checks.push_back(std::move(check));
-    }
+bool readIndex(CheckedLoop& loop, LoopTest& test) {
+  if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
+  if (readSum(loop, test.value, test.index)) {
+    return test.index.counter && !(loop.step && test.index.factor);
   }
-  return !loop.checks.empty();
+  Id<LirNode> divisor = divisorOfRemainder(loop.optimizer, test.value);
+  if (divisor && !isSteady(loop, divisor)) divisor = {};
+  test.index = {.highest = highestValue(loop, test.value), .divisor = divisor};
+  return test.index.highest || test.index.divisor;
 }
 
-/// A use of a value of the loop behind it. Phis use theirs at the end of another block.
-struct LaterUse {
-  Id<LirNode> node{};
-  int operand = -1;  // of a phi
+// --- Ways out ---
+
+/// Whether what runs there does the work of something faster.
+bool isSlowPath(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return std::any_of(nodes.begin(), nodes.end(), [&optimizer](Id<LirNode> node) {
+    return isCall(nodeAt(optimizer, node).kind) && nodeAt(optimizer, node).isSlowPath;
+  });
+}
+
+/// Reads the branch as a test that the loop can do without. False when it is none.
+bool readTest(CheckedLoop& loop, Id<LirBlock> outside, LoopTest& test) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  if (isSteady(loop, test.condition)) return true;
+  const LirNode& compare = nodeAt(optimizer, test.condition);
+  if (!test.staysWhenTrue || compare.kind != LirOpKind::IntCompare || !isSteady(loop, compare.b) ||
+      nodeAt(optimizer, compare.a).type != LirValueType::Int64) {
+    return false;
+  }
+  test.value = compare.a;
+  test.length = compare.b;
+  test.code = compareCode(compare);
+  bool isSpace = test.code == LirCompareCode::SignedLess && isSlowPath(optimizer, outside);
+  return (test.code == LirCompareCode::UnsignedLess || isSpace) && readIndex(loop, test);
+}
+
+/// A way out of the loop, through blocks that do nothing but merge values.
+struct ExitWay {
+  Id<LirBlock> from{};
+  Id<LirBlock> to{};
+  ValueMap values{};  // of the phis that it has passed
 };
 
-/// What is used behind the exit. Nothing when a use could also come from another way out.
-std::optional<std::vector<LaterUse>> findLaterUses(CheckedLoop& loop, const DominatorTree& tree) {
-  LirOptimizer& optimizer = loop.optimizer;
-  const BlockGraph& graph = optimizer.graph;
-  int exit = optimizer.blockPosition[loop.exit];
-  std::vector<uint8_t> isBehind(graph.blocks.size());
-  std::vector<int> work{exit};
-  for (const SideExit& side : loop.sideExits) {
-    work.push_back(optimizer.blockPosition[side.target]);
+/// False when the next block does something.
+bool advance(const LirOptimizer& optimizer, ExitWay& way) {
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, way.to);
+  Id<LirNode> branch = terminatorOf(optimizer, way.to, LirOpKind::Branch);
+  if (!branch || optimizer.module.blocks[way.to].nodes.size() != phis.size() + 1) return false;
+  for (Id<LirNode> phi : phis) {
+    Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), way.from);
+    way.values.add(phi, mapped(way.values, value));
   }
-  while (!work.empty()) {
-    int block = work.back();
-    work.pop_back();
-    if (std::exchange(isBehind[size_t(block)], 1)) continue;
-    for (int successor : graph.successors[size_t(block)]) work.push_back(successor);
-  }
-  std::vector<LaterUse> uses;
-  bool isClear = true;
-  auto note = [&](int block, LaterUse use) {
-    if (loop.contains[size_t(block)]) return;  // to a phi at the exit, or in the loop
-    if (tree.dominates(exit, block)) {
-      uses.push_back(use);
-    } else {
-      isClear &= !isBehind[size_t(block)];
-    }
-  };
-  for (int block = 0; block < graph.size(); block++) {
-    if (loop.contains[size_t(block)]) continue;
-    for (Id<LirNode> id : nodesOf(optimizer, loop.blockAt(block))) {
-      const LirNode& node = nodeAt(optimizer, id);
-      if (node.kind == LirOpKind::Phi) {
-        std::span<const Id<LirNode>> values = lirOperands(optimizer.module, node);
-        for (size_t i = 0; i < values.size(); i++) {
-          int source = optimizer.blockPosition[lirBlocks(optimizer.module, node)[i]];
-          if (loop.holds(values[i])) note(source, {id, int(i)});
-        }
-        continue;
-      }
-      bool usesLoop = false;
-      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) usesLoop |= loop.holds(value);
-      if (usesLoop) note(block, {id});
-    }
-  }
-  bool hasOtherWay = graph.predecessors[size_t(exit)].size() > 1;
-  if (!isClear || (hasOtherWay && !uses.empty())) return {};
-  return uses;
+  way.from = std::exchange(way.to, nodeAt(optimizer, branch).target);
+  return true;
 }
 
-/// Writes the tests before the loop.
+/// Whether both ways lead to the same place with the same values.
+bool leadsToSameEnd(const LirOptimizer& optimizer, ExitWay way, const ExitWay& other) {
+  constexpr int maximumSteps = 4;
+  for (int step = 0; step <= maximumSteps; step++) {
+    ExitWay second = other;
+    for (int otherStep = 0; otherStep <= maximumSteps; otherStep++) {
+      if (way.to == second.to) {
+        std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, way.to);
+        return std::all_of(phis.begin(), phis.end(), [&](Id<LirNode> phi) {
+          const LirNode& node = nodeAt(optimizer, phi);
+          return mapped(way.values, lirPhiValueFor(optimizer.module, node, way.from)) ==
+                 mapped(second.values, lirPhiValueFor(optimizer.module, node, second.from));
+        });
+      }
+      if (!advance(optimizer, second)) break;
+    }
+    if (!advance(optimizer, way)) return false;
+  }
+  return false;
+}
+
+/// Whether the branch leaves the loop when the next step would reach the limit, right before the
+/// test at the end asks the same. Only a counter that overflows tells the two apart.
+bool isRepeatedAtEnd(const CheckedLoop& loop, Id<LirBlock> outside, const LoopTest& test) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode& compare = nodeAt(optimizer, test.condition);
+  if (!loop.step || loop.falling || test.staysWhenTrue || compare.kind != LirOpKind::IntCompare ||
+      compareCode(compare) != LirCompareCode::UnsignedLessOrEqual) {
+    return false;
+  }
+  bool isStep = compare.b == loop.step ||
+                (isIntConstant(optimizer, compare.b) && isIntConstant(optimizer, loop.step) &&
+                 signedConstant(optimizer, compare.b) == signedConstant(optimizer, loop.step));
+  const LirNode& distance = nodeAt(optimizer, compare.a);
+  Id<LirBlock> latch = loop.blockAt(loop.latch);
+  const std::vector<Id<LirNode>>& last = optimizer.module.blocks[latch].nodes;
+  return isStep && distance.kind == LirOpKind::Subtract && distance.a == loop.limit &&
+         distance.b == loop.counter && test.inside == latch &&
+         std::all_of(last.begin(), last.end() - 1,
+                     [&](Id<LirNode> node) { return isNumberable(optimizer, node); }) &&
+         leadsToSameEnd(optimizer, {test.block, outside}, {latch, loop.exit});
+}
+
+/// Sorts the ways out of the block but the one at the end of the loop. False when there are too
+/// many.
+bool sortExits(CheckedLoop& loop, int position) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  for (int successor : optimizer.graph.successors[size_t(position)]) {
+    Id<LirBlock> outside = loop.blockAt(successor);
+    if (loop.contains[size_t(successor)] || (position == loop.latch && outside == loop.exit)) {
+      continue;
+    }
+    Id<LirBlock> block = loop.blockAt(position);
+    Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+    if (!choice || loop.tests.size() == maximumTests ||
+        loop.tests.size() + loop.otherConditions.size() == maximumExits) {
+      return false;
+    }
+    const LirNode& branch = nodeAt(optimizer, choice);
+    bool staysWhenTrue = branch.falseTarget == outside;
+    LoopTest test{block, staysWhenTrue ? branch.target : branch.falseTarget, branch.a,
+                  staysWhenTrue};
+    test.isRepeated = isRepeatedAtEnd(loop, outside, test);
+    if (test.isRepeated || readTest(loop, outside, test)) {
+      loop.tests.push_back(std::move(test));
+    } else {
+      loop.otherConditions.push_back(branch.a);
+    }
+  }
+  return true;
+}
+
+/// The only way on in the loop; -1 when there are several.
+int nextInLoop(const CheckedLoop& loop, int position) {
+  int next = -1;
+  for (int successor : loop.optimizer.graph.successors[size_t(position)]) {
+    if (!loop.contains[size_t(successor)]) continue;
+    if (next >= 0) return -1;
+    next = successor;
+  }
+  return next;
+}
+
+/// Whether the copy leaves out enough of its work. It always does when it then checks no index.
+bool isWorthCopy(const CheckedLoop& loop) {
+  constexpr size_t nodesForTest = 20;
+  const LirOptimizer& optimizer = loop.optimizer;
+  auto isIndexTest = [](const LoopTest& test) { return bool(test.value); };
+  auto tests = size_t(std::count_if(loop.tests.begin(), loop.tests.end(), isIndexTest));
+  bool isComplete =
+      std::none_of(loop.otherConditions.begin(), loop.otherConditions.end(), [&](Id<LirNode> id) {
+        const LirNode& test = nodeAt(optimizer, id);
+        return test.kind == LirOpKind::IntCompare &&
+               compareCode(test) == LirCompareCode::UnsignedLess;
+      });
+  size_t nodes = 0;
+  for (int block : loop.blocks) nodes += optimizer.module.blocks[loop.blockAt(block)].nodes.size();
+  return tests > 0 && (isComplete || nodes <= nodesForTest * tests);
+}
+
+/// False when the loop checks no index that it need not.
+bool findTests(CheckedLoop& loop) {
+  LirOptimizer& optimizer = loop.optimizer;
+  for (int position : loop.blocks) {
+    for (Id<LirNode> id : nodesOf(optimizer, loop.blockAt(position))) {
+      bool writes = nodeAt(optimizer, id).kind == LirOpKind::Store || fillsOwnSlot(optimizer, id) ||
+                    mayWriteMemory(optimizer, id);
+      if (writes) loop.writers.push_back(id);
+    }
+  }
+  // As long as nothing but these tests can end the first round, what it loads can be loaded before.
+  std::vector<uint8_t> isSorted(loop.contains.size());
+  int position = optimizer.blockPosition[loop.header];
+  while (position >= 0 && !isSorted[size_t(position)] && loop.otherConditions.empty()) {
+    noteSteadyLoads(loop, position);
+    isSorted[size_t(position)] = 1;
+    if (!sortExits(loop, position)) return false;
+    position = nextInLoop(loop, position);
+  }
+  for (int other : loop.blocks) {
+    if (!isSorted[size_t(other)] && !sortExits(loop, other)) return false;
+  }
+  return isWorthCopy(loop);
+}
+
+// --- The tests before the loop ---
+
 struct TestWriter {
   CheckedLoop& loop;
   Id<LirBlock> slow{};
   Id<LirBlock> block{};
   std::vector<Id<LirBlock>> added{};
   std::vector<Id<LirNode>> nodes{};
+  ValueMap early{};  // copies of what the loop computes in the same way in each round
 
   Id<LirNode> write(LirOpKind kind, Id<LirNode> a, Id<LirNode> b,
                     LirValueType type = LirValueType::Int64) {
@@ -280,6 +437,23 @@ struct TestWriter {
   }
   Id<LirNode> number(int64_t value) {
     return makeIntConstant(loop.optimizer, LirValueType::Int64, value);
+  }
+  /// A steady value.
+  Id<LirNode> before(Id<LirNode> value) {
+    LirOptimizer& optimizer = loop.optimizer;
+    bool isNew = value.index >= optimizer.mark.size();
+    if (isNew || !loop.holds(value)) return value;
+    if (const Id<LirNode>* known = early.find(value)) return *known;
+    Id<LirNode> copy = copyNode(optimizer, value);
+    std::vector<Id<LirNode>> operands;
+    for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, value))) {
+      operands.push_back(operand);
+    }
+    for (Id<LirNode> operand : operands) before(operand);
+    mapOperands(optimizer, copy, early);
+    nodes.push_back(copy);
+    early.add(value, copy);
+    return copy;
   }
   /// The loop keeps its checks unless this holds.
   void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
@@ -304,77 +478,122 @@ struct TestWriter {
     old.insert(old.end(), nodes.begin(), nodes.end());
     nodes.clear();
   }
-  /// The index when the counter has this value.
+  /// The index when its counter has this value.
   Id<LirNode> indexAt(const SteadyIndex& index, Id<LirNode> counter) {
-    Id<LirNode> value = index.factor ? write(LirOpKind::Multiply, counter, index.factor) : counter;
-    for (Id<LirNode> addend : index.addends) value = write(LirOpKind::Add, value, addend);
+    Id<LirNode> value =
+        index.factor ? write(LirOpKind::Multiply, counter, before(index.factor)) : counter;
+    for (Id<LirNode> addend : index.addends) value = write(LirOpKind::Add, value, before(addend));
     return value;
   }
 };
 
-/// The first value of each index that has a factor, by the check.
+/// The first value of each index that has a factor, by the test.
 using FirstValues = std::vector<Id<LirNode>>;
 
-FirstValues writeTests(TestWriter& writer) {
+/// What the numbers have in common that all indexes are computed from.
+struct CounterRange {
+  Id<LirNode> last{};
+  Id<LirNode> rounds{};  // behind the first; none unless another counter needs it
+};
+
+CounterRange writeCounterRange(TestWriter& writer) {
   const CheckedLoop& loop = writer.loop;
-  writer.require(LirCompareCode::SignedLess, loop.start, loop.limit);
-  for (const SteadyTest& test : loop.steadyTests) {
-    writer.require(test.condition, test.staysWhenTrue);
-  }
-  if (loop.falling) {
-    // Both counters stay between their first values.
-    writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
-    for (const IndexCheck& check : loop.checks) {
-      writer.require(LirCompareCode::UnsignedLess, loop.limit, check.length);
-    }
-    return FirstValues(loop.checks.size());
-  }
+  auto any = [&loop](auto has) { return std::any_of(loop.tests.begin(), loop.tests.end(), has); };
   if (loop.step) {
     // The counter cannot pass the limit and come back from below.
     writer.require(LirCompareCode::UnsignedLess, loop.step, writer.number(largestStep));
     writer.require(LirCompareCode::SignedLess, loop.limit, writer.number(largestStep));
   }
-  bool hasFactors = std::any_of(loop.checks.begin(), loop.checks.end(),
-                                [](const IndexCheck& check) { return bool(check.index.factor); });
-  if (hasFactors) {
+  if (any([](const LoopTest& test) { return bool(test.index.factor); })) {
     writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
     writer.require(LirCompareCode::SignedLess, loop.limit, writer.number(smallNumber));
   }
-  Id<LirNode> last = writer.write(LirOpKind::Add, loop.limit, writer.number(-1));
+  CounterRange range{writer.write(LirOpKind::Add, loop.limit, writer.number(-1))};
+  if (any([](const LoopTest& test) { return test.index.growth > 0; })) {
+    range.rounds = writer.write(LirOpKind::Subtract, range.last, loop.start);
+    if (loop.step) range.rounds = writer.write(LirOpKind::UnsignedDivide, range.rounds, loop.step);
+    writer.require(LirCompareCode::UnsignedLess, range.rounds, writer.number(smallNumber));
+  }
+  return range;
+}
+
+/// Gives the first value of an index that has a factor.
+Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& range) {
+  const CheckedLoop& loop = writer.loop;
+  const SteadyIndex& index = test.index;
+  Id<LirNode> length = writer.before(test.length);
+  if (index.highest) {
+    writer.require(test.code, writer.before(index.highest), length);
+    return {};
+  }
+  if (index.divisor) {
+    Id<LirNode> divisor = writer.before(index.divisor);
+    writer.require(LirCompareCode::SignedGreater, divisor, writer.number(0));
+    writer.require(LirCompareCode::UnsignedLessOrEqual, divisor, length);
+    return {};
+  }
+  if (index.factor) {
+    writer.require(LirCompareCode::UnsignedLess, writer.before(index.factor),
+                   writer.number(smallNumber));
+  }
+  Id<LirNode> start = loop.start;
+  Id<LirNode> last = range.last;
+  if (index.growth > 0) {
+    const LirNode& counter = nodeAt(loop.optimizer, index.counter);
+    start = lirPhiValueFor(loop.optimizer.module, counter, loop.blockAt(loop.entry));
+    last = writer.write(LirOpKind::Multiply, range.rounds, writer.number(index.growth));
+    last = writer.write(LirOpKind::Add, start, last);
+  }
+  // The index grows by less than 2^62 on its way, so it passes every length that it exceeds.
+  last = writer.indexAt(index, last);
+  writer.require(test.code, last, length);
+  Id<LirNode> first = writer.indexAt(index, start);
+  bool hasSign = test.code == LirCompareCode::SignedLess;
+  writer.require(hasSign ? LirCompareCode::SignedLessOrEqual : LirCompareCode::UnsignedLessOrEqual,
+                 first, last);
+  return index.factor ? first : Id<LirNode>{};
+}
+
+FirstValues writeTests(TestWriter& writer) {
+  const CheckedLoop& loop = writer.loop;
+  writer.require(LirCompareCode::SignedLess, loop.start, loop.limit);
+  if (loop.falling) {  // both counters stay between their first values
+    writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
+  }
+  CounterRange range = loop.falling ? CounterRange{} : writeCounterRange(writer);
   FirstValues firstValues;
-  for (const IndexCheck& check : loop.checks) {
-    if (check.index.factor) {
-      writer.require(LirCompareCode::UnsignedLess, check.index.factor, writer.number(smallNumber));
+  for (const LoopTest& test : loop.tests) {
+    firstValues.emplace_back();
+    if (test.isRepeated) continue;
+    if (!test.value) {
+      writer.require(writer.before(test.condition), test.staysWhenTrue);
+    } else if (loop.falling) {
+      writer.require(test.code, loop.limit, writer.before(test.length));
+    } else {
+      firstValues.back() = writeIndexTest(writer, test, range);
     }
-    // The index grows by less than 2^62 on its way, so it passes every length that it exceeds.
-    Id<LirNode> lastIndex = writer.indexAt(check.index, last);
-    writer.require(LirCompareCode::UnsignedLess, lastIndex, check.length);
-    Id<LirNode> firstIndex = writer.indexAt(check.index, loop.start);
-    writer.require(LirCompareCode::UnsignedLessOrEqual, firstIndex, lastIndex);
-    firstValues.push_back(check.index.factor ? firstIndex : Id<LirNode>{});
   }
   return firstValues;
 }
 
-/// Takes the checks out of the copy, and the products out of its indexes.
-void simplifyCopy(CheckedLoop& loop, const BlockCopies& copy, Id<LirBlock> before,
+// --- The loop without tests ---
+
+/// Takes the tests out of the copy, and the products out of its indexes.
+void simplifyCopy(TestWriter& writer, const BlockCopies& copies, Id<LirBlock> before,
                   const FirstValues& firstValues) {
+  const CheckedLoop& loop = writer.loop;
   LirOptimizer& optimizer = loop.optimizer;
-  Id<LirBlock> header = *copy.blocks.find(loop.header);
-  Id<LirBlock> latch = *copy.blocks.find(loop.blockAt(loop.latch));
-  for (const SteadyTest& test : loop.steadyTests) {
-    nodesOf(optimizer, *copy.blocks.find(test.block)).back() =
-        newBranch(optimizer, *copy.blocks.find(test.inside));
-  }
-  for (size_t i = 0; i < loop.checks.size(); i++) {
-    const IndexCheck& check = loop.checks[i];
-    nodesOf(optimizer, *copy.blocks.find(check.block)).back() =
-        newBranch(optimizer, *copy.blocks.find(check.passed));
-    Id<LirNode> index = *copy.values.find(check.value);
+  Id<LirBlock> header = *copies.blocks.find(loop.header);
+  Id<LirBlock> latch = *copies.blocks.find(loop.blockAt(loop.latch));
+  for (size_t i = 0; i < loop.tests.size(); i++) {
+    const LoopTest& test = loop.tests[i];
+    nodesOf(optimizer, *copies.blocks.find(test.block)).back() =
+        newBranch(optimizer, *copies.blocks.find(test.inside));
+    Id<LirNode> index = test.value ? *copies.values.find(test.value) : Id<LirNode>{};
     if (!firstValues[i] || optimizer.replacement[index]) continue;
     Id<LirNode> phi = lirAppendNode(optimizer.module, LirOpKind::Phi, LirValueType::Int64);
     Id<LirNode> next = lirAppendNode(optimizer.module, LirOpKind::Add, LirValueType::Int64, phi,
-                                     check.index.factor);
+                                     writer.before(test.index.factor));
     setPhiIncoming(optimizer, phi, {before, latch}, {firstValues[i], next});
     std::vector<Id<LirNode>>& first = nodesOf(optimizer, header);
     first.insert(first.begin(), phi);
@@ -384,87 +603,43 @@ void simplifyCopy(CheckedLoop& loop, const BlockCopies& copy, Id<LirBlock> befor
   }
 }
 
-/// Behind the loop the values of whichever copy ran count.
-void mergeBehind(CheckedLoop& loop, const BlockCopies& copy, const std::vector<LaterUse>& uses) {
-  LirOptimizer& optimizer = loop.optimizer;
-  Id<LirBlock> latch = loop.blockAt(loop.latch);
-  Id<LirBlock> copiedLatch = *copy.blocks.find(latch);
-  ValueMap merged;
-  std::vector<Id<LirNode>> added;
-  auto merge = [&](Id<LirNode> value) {
-    const Id<LirNode>* copied = value ? copy.values.find(value) : nullptr;
-    if (copied == nullptr) return value;
-    if (const Id<LirNode>* known = merged.find(value)) return *known;
-    Id<LirNode> phi =
-        lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, value).type);
-    setPhiIncoming(optimizer, phi, {latch, copiedLatch}, {value, *copied});
-    merged.add(value, phi);
-    added.push_back(phi);
-    return phi;
-  };
-  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, loop.exit)) {
-    Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), latch);
-    addPhiIncoming(optimizer, phi, copiedLatch, mapped(copy.values, value));
-  }
-  for (auto [block, target] : loop.sideExits) {
-    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
-      Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), block);
-      addPhiIncoming(optimizer, phi, *copy.blocks.find(block), mapped(copy.values, value));
-    }
-  }
-  for (LaterUse use : uses) {
-    if (use.operand >= 0) {
-      Id<LirNode> value =
-          merge(lirOperands(optimizer.module, nodeAt(optimizer, use.node))[size_t(use.operand)]);
-      lirOperands(optimizer.module, nodeAt(optimizer, use.node))[size_t(use.operand)] = value;
-    } else {
-      for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, use.node))) {
-        merge(value);
-      }
-      mapOperands(optimizer, use.node, merged);
-    }
-  }
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.exit);
-  nodes.insert(nodes.begin(), added.begin(), added.end());
-}
-
-void splitLoop(CheckedLoop& loop, const std::vector<LaterUse>& uses) {
+/// Returns the header of the copy.
+Id<LirBlock> splitLoop(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   Id<LirBlock> entry = loop.blockAt(loop.entry);
   Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, loop.header);
-  replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
   TestWriter writer{.loop = loop, .slow = beforeSlow, .block = entry};
-  if (Id<LirNode> choice = terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch)) {
+  Id<LirNode> choice = terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch);
+  if (choice) {
     writer.block = newBlock(optimizer, {});
     writer.added.push_back(writer.block);
-    replaceTarget(optimizer, choice, loop.header, writer.block);
   } else {
     nodesOf(optimizer, entry).pop_back();
   }
   FirstValues firstValues = writeTests(writer);
-  Id<LirBlock> beforeFast = writer.block;
+  if (choice) replaceTarget(optimizer, choice, loop.header, writer.added[0]);
+  replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
 
-  std::vector<Id<LirBlock>> loopBlocks;
-  for (int position : loop.blocks) loopBlocks.push_back(loop.blockAt(position));
-  BlockCopies known;
-  known.blocks.add(beforeSlow, beforeFast);
-  BlockCopies copy = copyBlocks(optimizer, loopBlocks, std::move(known));
-  writer.nodes.push_back(newBranch(optimizer, *copy.blocks.find(loop.header)));
-  writer.finishBlock();
-  growNodeTables(optimizer);
-  for (int position : loop.blocks) {
-    nodeAt(optimizer, nodesOf(optimizer, loop.blockAt(position)).back()).isSlowPath = true;
+  std::vector<Id<LirBlock>> originals;
+  for (int position : loop.blocks) originals.push_back(loop.blockAt(position));
+  BlockCopies copies = copyBlocks(optimizer, originals);
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, *copies.blocks.find(loop.header))) {
+    replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
   }
-  mergeBehind(loop, copy, uses);
-  simplifyCopy(loop, copy, beforeFast, firstValues);
+  for (Id<LirBlock> block : originals)
+    nodeAt(optimizer, nodesOf(optimizer, block).back()).isSlowPath = true;
+  simplifyCopy(writer, copies, writer.block, firstValues);
+  writer.nodes.push_back(newBranch(optimizer, *copies.blocks.find(loop.header)));
+  writer.finishBlock();
 
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   blocks.insert(blocks.end(), writer.added.begin(), writer.added.end());
-  for (Id<LirBlock> block : loopBlocks) blocks.push_back(*copy.blocks.find(block));
   blocks.push_back(beforeSlow);
   setBlocks(optimizer, std::move(blocks));
+  mergeBehindCopies(optimizer, copies);
   placeNewConstants(optimizer);
   applyReplacements(optimizer);
+  return *copies.blocks.find(loop.header);
 }
 
 }  // namespace
@@ -474,8 +649,8 @@ bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
   bool changed = false;
   for (int rounds = 0; rounds < maximumLoops; rounds++) {
     buildBlockGraph(optimizer);
-    DominatorTree tree = computeDominators(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
+    joinLoopEntries(optimizer);
+    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
     std::vector<uint8_t> isHeader(optimizer.graph.blocks.size());
     for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
     bool found = false;
@@ -488,11 +663,8 @@ bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
         continue;
       }
       CheckedLoop loop{.optimizer = optimizer};
-      if (!findEntry(loop, natural) || !findCounter(loop) || !findChecks(loop)) continue;
-      std::optional<std::vector<LaterUse>> uses = findLaterUses(loop, tree);
-      if (!uses) continue;
-      splitLoop(loop, *uses);
-      // The copy needs no second look.
+      if (!findEntry(loop, natural) || !findCounter(loop) || !findTests(loop)) continue;
+      seen.add(splitLoop(loop));
       found = changed = true;
       break;
     }

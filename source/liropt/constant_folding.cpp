@@ -195,6 +195,14 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     node.b = makeIntConstant(optimizer, node.type, -signedConstant(optimizer, node.b));
     return true;
   }
+  if (const LirNode& sum = state.at(node.a);
+      node.kind == Add && isConstantB && sum.kind == Add && isIntConstant(optimizer, sum.b)) {
+    int64_t total =
+        addWrapping(signedConstant(optimizer, sum.b), signedConstant(optimizer, node.b));
+    node.a = sum.a;
+    node.b = makeIntConstant(optimizer, node.type, truncateSigned(total, bitsOf(node.type)));
+    return true;
+  }
   if (isNumber(node.a, 0) && isAnyOf(node.kind, {Add, Or, Xor})) {
     replaceBy(state, id, node.b);
     return true;

@@ -96,9 +96,7 @@ void visitNode(SlotSearch& search, Id<LirNode> id, int block) {
       return noteWrite(search, id, node.a, std::string(size_t(node.immediate), char(node.code)),
                        block);
     }
-    case LirOpKind::Copy:
-      search.giveUp(node.a);
-      return noteRead(search, node.b, block);
+    case LirOpKind::Copy: search.giveUp(node.a); return noteRead(search, node.b, block);
     case LirOpKind::Phi: return;  // may use what comes later
     default:
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) search.giveUp(value);

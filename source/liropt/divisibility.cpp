@@ -120,16 +120,12 @@ bool rewriteDivisibilityTests(LirOptimizer& optimizer) {
 }
 
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer) {
-  if (!optimizer.module.compactCalls || !optimizer.module.compactCallTarget) return false;
+  if (!optimizer.module.compactCalls) return false;
   buildBlockGraph(optimizer);
   Id<LirBlock> first;
   bool changed = false;
   for (Id<LirBlock> block : optimizer.graph.blocks) {
-    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    if (nodes.size() != 2 || !terminatorOf(optimizer, block, LirOpKind::Unreachable) ||
-        calleeFunction(optimizer, nodes[0]) != optimizer.module.compactCallTarget) {
-      continue;
-    }
+    if (!isPlainFailure(optimizer, block)) continue;
     if (!first) {
       first = block;
       continue;

@@ -23,6 +23,50 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
   return findLoops(tree, optimizer.graph.successors, optimizer.graph.predecessors);
 }
 
+bool joinLoopEntries(LirOptimizer& optimizer) {
+  const BlockGraph& graph = optimizer.graph;
+  if (!hasReturningEdge(graph)) return false;
+  DominatorTree tree = computeDominators(optimizer);
+  std::vector<Id<LirBlock>> joined(graph.blocks.size());  // new blocks by the header behind them
+  bool changed = false;
+  for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
+    std::vector<Id<LirBlock>> entries;
+    for (int before : graph.predecessors[size_t(loop.header)]) {
+      if (!tree.dominates(loop.header, before)) entries.push_back(graph.blocks[size_t(before)]);
+    }
+    if (entries.size() < 2) continue;
+    Id<LirBlock> header = graph.blocks[size_t(loop.header)];
+    std::vector<Id<LirNode>> nodes;
+    Id<LirBlock> entry = newBlock(optimizer, {});
+    for (Id<LirNode> phi : std::vector(nodesOf(optimizer, header))) {
+      if (nodeAt(optimizer, phi).kind != LirOpKind::Phi) break;
+      nodes.push_back(lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, phi).type));
+      for (Id<LirBlock> source : entries) {
+        addPhiIncoming(optimizer, nodes.back(), source,
+                       lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+        removePhiIncoming(optimizer, phi, source);
+      }
+      addPhiIncoming(optimizer, phi, entry, nodes.back());
+    }
+    for (Id<LirBlock> source : entries) {
+      replaceTarget(optimizer, blockTerminator(optimizer, source), header, entry);
+    }
+    nodes.push_back(newBranch(optimizer, header));
+    nodesOf(optimizer, entry) = std::move(nodes);
+    joined[size_t(loop.header)] = entry;
+    changed = true;
+  }
+  if (!changed) return false;
+  std::vector<Id<LirBlock>> blocks;
+  for (size_t i = 0; i < joined.size(); i++) {
+    if (joined[i]) blocks.push_back(joined[i]);
+    blocks.push_back(graph.blocks[i]);
+  }
+  setBlocks(optimizer, std::move(blocks));
+  buildBlockGraph(optimizer);
+  return true;
+}
+
 LoopNest findLoopNest(const LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops) {
   std::vector<std::pair<size_t, int>> bySize;
   for (size_t i = 0; i < loops.size(); i++) bySize.emplace_back(loops[i].blocks.size(), int(i));

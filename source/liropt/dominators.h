@@ -15,6 +15,9 @@ bool hasReturningEdge(const BlockGraph& graph);
 DominatorTree computeDominators(const LirOptimizer& optimizer);
 std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const DominatorTree& tree);
 
+/// Lets control come into each loop from one block. Keeps the graph up to date.
+bool joinLoopEntries(LirOptimizer& optimizer);
+
 /// Which loops stand in which.
 struct LoopNest {
   std::vector<int> innermost;  // the smallest loop around each block; -1: none

@@ -107,6 +107,13 @@ Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirO
   return last && nodeAt(optimizer, last).kind == kind ? last : Id<LirNode>{};
 }
 
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return nodes.size() == 2 && terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
+         optimizer.module.compactCallTarget &&
+         calleeFunction(optimizer, nodes[0]) == optimizer.module.compactCallTarget;
+}
+
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return !lirBlockPhis(optimizer.module, block).empty();
 }

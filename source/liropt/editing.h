@@ -71,6 +71,9 @@ inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> b
 }
 /// The terminator when it is of this kind.
 Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
+/// Whether the block does nothing but end the program without naming a place: it does not matter
+/// which of several such failures comes first, nor what is in memory then.
+bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block);
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
 /// Every edge of the terminator that leads to `from` now leads to `to`.
 inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<LirBlock> from,
@@ -142,6 +145,10 @@ struct BlockCopies {
 /// Copies the blocks. What `known` names already is not copied: the copies use what it says.
 BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
                        BlockCopies known = {});
+/// Makes the copies part of the function, and lets all that stands behind the blocks take the values
+/// of whichever copy ran. No edge may lead out of a copy where none leads out of its original.
+/// Leaves an up-to-date block graph.
+void mergeBehindCopies(LirOptimizer& optimizer, const BlockCopies& copies);
 
 /// Moves what stands behind the call to a new block, which is returned, and takes the call out. The
 /// old block needs a new end.

@@ -64,10 +64,12 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(
-      optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
-      simplify);
-  if (changed) {
+  bool changed = runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify);
+  if (changed) mergeEqualValues(optimizer);
+  if (runPass(
+          optimizer, "shortenAppends",
+          [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
+    changed = true;
     mergeEqualValues(optimizer);
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
@@ -87,6 +89,11 @@ void finishFunction(LirOptimizer& optimizer) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+      mergeEqualValues(optimizer);
+    }
     // An outer loop may follow when its body has become short.
     while (runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) {
       mergeEqualValues(optimizer);
@@ -99,12 +106,13 @@ void finishFunction(LirOptimizer& optimizer) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "shortenDivisionChains", shortenDivisionChains);
   }
+  changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
@@ -112,6 +120,7 @@ void finishFunction(LirOptimizer& optimizer) {
   }
   if (!changed) return;
   simplifyToFixpoint(optimizer);
+  runPass(optimizer, "separateNextCounters", separateNextCounters);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

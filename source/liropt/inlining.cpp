@@ -471,7 +471,8 @@ bool inlineCalls(LirOptimizer& optimizer) {
     for (; place.index < nodes.size(); place.index++) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
-      if (!callee || callee == optimizer.function ||
+      if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
+          optimizer.copiesSearches != (callee == optimizer.known.mapFindWord) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }

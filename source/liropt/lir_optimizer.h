@@ -46,11 +46,15 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAt{};
+  Id<LirFunction> stringEquals{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};
   Id<LirFunction> cosine{};
   Id<LirFunction> sinePair{};
+  Id<LirFunction> mapFindWord{};
+  Id<LirFunction> mapFindText{};
+  Id<LirFunction> mapFindWords{};
 };
 
 /// How much a call may cost to be replaced by the body of its callee.
@@ -93,8 +97,9 @@ struct LirOptimizer {
   SideColumn<LirFunction, FunctionFacts> facts{};
   KnownFunctions known{};
 
-  Id<LirFunction> function{};  // the current one
-  bool countsRounds = false;   // it is a loop that calls itself now and then
+  Id<LirFunction> function{};   // the current one
+  bool countsRounds = false;    // it is a loop that calls itself now and then
+  bool copiesSearches = false;  // `inlineCalls` takes searches of maps and nothing else
   BlockGraph graph{};
   SideColumn<LirBlock, int32_t> blockPosition{};  // -1: not in the current function
   Column<LirNode, Id<LirNode>> replacement{};     // none: the node stands for itself

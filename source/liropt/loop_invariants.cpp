@@ -292,6 +292,7 @@ bool hoistFromLoop(HoistState& state, const CurrentLoop& loop) {
 bool hoistLoopInvariants(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   if (!hasReturningEdge(optimizer.graph)) return false;
+  joinLoopEntries(optimizer);
   DominatorTree tree = computeDominators(optimizer);
   std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
   if (loops.empty()) return false;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "lir/runtime_functions.h"
 #include "liropt/editing.h"
 
 // The passes that look at all functions of the module.
@@ -8,6 +9,10 @@ namespace rung {
 /// Takes the bodies of functions that nothing refers to, but for `kept`.
 void removeUnreachableFunctions(LirOptimizer& optimizer,
                                 std::initializer_list<Id<LirFunction>> kept = {});
+/// Of the built-in library; none when the program has no use for it.
+Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function);
+/// Empties functions of the library that do nothing because the program lacks what they wait for.
+void emptyIdleFunctions(LirOptimizer& optimizer);
 /// Calls functions directly where the dispatch tables of an interface lead to at most two.
 void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.

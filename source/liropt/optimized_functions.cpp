@@ -14,9 +14,9 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   StructuralHasher hasher;
   hashStringInto(hasher, formatText);
   // Everything from the current function on is work space.
-  [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds, graph,
-                                blockPosition, replacement, mark, lastMark, newConstants,
-                                privateSlots, passCount, places] = optimizer;
+  [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds,
+                                copiesSearches, graph, blockPosition, replacement, mark, lastMark,
+                                newConstants, privateSlots, passCount, places] = optimizer;
   const auto& [rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, thresholds, verifyPasses,
                lastPass] = options;
   for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, verifyPasses}) {
@@ -25,9 +25,10 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair] = known;
-  for (Id<LirFunction> id :
-       {stringAppend, stringAt, listNew, listReserve, sine, cosine, sinePair}) {
+  const auto& [stringAppend, stringAt, stringEquals, listNew, listReserve, sine, cosine, sinePair,
+               mapFindWord, mapFindText, mapFindWords] = known;
+  for (Id<LirFunction> id : {stringAppend, stringAt, stringEquals, listNew, listReserve, sine,
+                             cosine, sinePair, mapFindWord, mapFindText, mapFindWords}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

@@ -63,6 +63,8 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// Compares texts with short constants without a call.
+bool compareShortTexts(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Follows an address that lies a distance behind another one, or comes back from a call, to a node
@@ -106,6 +108,9 @@ bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
+/// Leads control past branches whose outcome is known where it comes from, also when other values
+/// meet in front of them.
+bool bypassKnownBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -119,6 +124,11 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Computes floats two at a time that go the same way to neighbouring places in memory.
 bool pairFloats(LirOptimizer& optimizer);
+/// Gives loops over ranges whose step is a variable a copy for the way up.
+bool separateDirections(LirOptimizer& optimizer);
+/// Lets the counters of loops keep their registers from round to round. What numbers values undoes
+/// this.
+bool separateNextCounters(LirOptimizer& optimizer);
 /// Puts the rounds of loops that compute with floats behind each other where these are few and
 /// always as many.
 bool unrollShortLoops(LirOptimizer& optimizer);
@@ -127,9 +137,12 @@ bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
-/// Lets loops in which each division waits for the last one branch to what hardly ever has to be
-/// corrected, so that the others need not wait for it.
-bool shortenDivisionChains(LirOptimizer& optimizer);
+/// Branches to what hardly ever has to be corrected, so that the other divisions need not wait for
+/// it.
+bool branchToPlainDivisions(LirOptimizer& optimizer);
+/// The divisor when the value is a remainder that is rounded down and never negative for a positive
+/// one; none for others.
+Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 

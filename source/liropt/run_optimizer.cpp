@@ -26,17 +26,11 @@ constexpr RuntimeFunction endingFunctions[] = {
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
-    RuntimeFunction::FloatPow,  RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,   RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2, RuntimeFunction::StringFindChar,
+    RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
+    RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
 };
-
-/// None when the program has no use for the function.
-Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function) {
-  Id<LirSymbol> symbol = lirFindSymbol(module, Text(runtimeLinkName(function)));
-  bool isFunction = symbol && module.symbols[symbol].kind == LirSymbolKind::Function;
-  return isFunction ? Id<LirFunction>{module.symbols[symbol].row} : Id<LirFunction>{};
-}
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
   auto find = [&](RuntimeFunction function) {
@@ -60,11 +54,15 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAt = find(RuntimeFunction::StringAt),
+                     .stringEquals = find(RuntimeFunction::StringEquals),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
-                     .sinePair = find(RuntimeFunction::MathSinePair)};
+                     .sinePair = find(RuntimeFunction::MathSinePair),
+                     .mapFindWord = find(RuntimeFunction::MapFindWord),
+                     .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindWords = find(RuntimeFunction::MapFindWords)};
 }
 
 /// Callees come before their callers, except in circles.
@@ -160,9 +158,18 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
+/// Searches are copied last: until then equal ones can become one.
+void copySearches(LirOptimizer& optimizer) {
+  optimizer.copiesSearches = true;
+  if (runPass(optimizer, "inlineCalls", inlineCalls)) runFunctionPasses(optimizer);
+  optimizer.copiesSearches = false;
+}
+
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   runFunctionPasses(optimizer);
+  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
+  if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
@@ -182,7 +189,12 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
   // New calls of these may come.
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  auto removeUnreachable = [&optimizer] {
+    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  };
+  removeUnreachable();
+  emptyIdleFunctions(optimizer);
+  removeUnreachable();
   makeDispatchedCallsDirect(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
@@ -220,7 +232,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
 
 void promoteLocals(LowIrModule& module) {
   LirOptimizer optimizer{module, {}};
+  optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
+  countCallSites(optimizer);
+  markRareFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);

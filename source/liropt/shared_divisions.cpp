@@ -41,7 +41,8 @@ bool shareDivisions(LirOptimizer& optimizer) {
     for (size_t i = 0; i < nodes.size(); i++) {
       const LirNode& node = nodeAt(optimizer, nodes[i]);
       if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;
-      (isRemainder(node.kind) ? remainders : quotients[keyOf(node)]).push_back({nodes[i], block, i});
+      (isRemainder(node.kind) ? remainders : quotients[keyOf(node)])
+          .push_back({nodes[i], block, i});
     }
   }
   if (remainders.empty() || quotients.empty()) return false;

@@ -415,9 +415,9 @@ bool impliesCode(FactState& state, const Compare& known, LirCompareCode code) {
   }
 }
 
-/// The same for compares of one value with two numbers.
-bool impliesNumber(LirCompareCode known, int64_t limit, LirCompareCode asked, int64_t number) {
-  int64_t low = INT64_MIN;
+/// The same for compares of one value with two numbers. It is at least `low`.
+bool impliesNumber(LirCompareCode known, int64_t limit, LirCompareCode asked, int64_t number,
+                   int64_t low) {
   int64_t high = INT64_MAX;
   switch (known) {
     case Equal: low = high = limit; break;
@@ -451,7 +451,9 @@ bool impliesNumber(LirCompareCode known, int64_t limit, LirCompareCode asked, in
 
 bool implies(FactState& state, const Compare& known, const Compare& asked) {
   if (state.isNumber(known.b) && state.isNumber(asked.b) && isSameValue(state, known.a, asked.a)) {
-    return impliesNumber(known.code, state.number(known.b), asked.code, state.number(asked.b));
+    bool isLess = known.code == SignedLess || known.code == SignedLessOrEqual;
+    int64_t low = isLess && isNonNegative(state, known.a) ? 0 : INT64_MIN;
+    return impliesNumber(known.code, state.number(known.b), asked.code, state.number(asked.b), low);
   }
   if (!isSameValue(state, known.b, asked.b)) return false;
   if (isSameValue(state, known.a, asked.a)) return impliesCode(state, known, asked.code);

@@ -15,15 +15,6 @@ struct SteadyTest {
   bool failsWhenTrue = false;
 };
 
-/// Whether the block does nothing but end the program without naming a place: it does not matter
-/// which of several such failures comes first.
-bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block) {
-  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
-  return nodes.size() == 2 && terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
-         optimizer.module.compactCallTarget &&
-         calleeFunction(optimizer, nodes[0]) == optimizer.module.compactCallTarget;
-}
-
 bool changesSomething(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& node = nodeAt(optimizer, id);
   if (isTerminator(node.kind)) return false;

@@ -67,6 +67,22 @@ void forgetChanged(const LirOptimizer& optimizer, Id<LirNode> writer,
   });
 }
 
+/// Whether the node searches a map. It finds the same until memory changes, but for the value
+/// found.
+bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  const KnownFunctions& known = optimizer.known;
+  return callee && (callee == known.mapFindWord || callee == known.mapFindText ||
+                    callee == known.mapFindWords);
+}
+
+bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> search) {
+  const LirNode& a = nodeAt(optimizer, known);
+  const LirNode& b = nodeAt(optimizer, search);
+  return isMapSearch(optimizer, known) && a.symbol == b.symbol &&
+         std::ranges::equal(lirOperands(optimizer.module, a), lirOperands(optimizer.module, b));
+}
+
 void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
                        std::vector<KnownMemory>& known) {
   auto remember = [&known](const MemoryAccess& access, Id<LirNode> value) {
@@ -92,6 +108,15 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
       MemoryAccess store = accessOf(optimizer, node);
       store.isMarked = store.isHeaderStore = false;  // the next ordinary store may write there, too
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
+    } else if (isMapSearch(optimizer, id)) {
+      auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
+        return isSameSearch(optimizer, memory.value, id);
+      });
+      if (same != known.end()) {
+        optimizer.replacement[id] = same->value;
+      } else {
+        remember({.address = {id}}, id);
+      }
     } else {
       forgetChanged(optimizer, id, known);
     }

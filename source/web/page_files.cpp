@@ -1,5 +1,6 @@
 #include "web/page_files.h"
 
+#include <algorithm>
 #include <vector>
 
 #include "lir/low_ir_module.h"
@@ -78,6 +79,20 @@ std::string pageText(std::string_view name, std::string_view icon, std::string_v
                    "\"></script>\n</body>\n</html>\n");
 }
 
+/// The lines of a script as pages load them: without indentation, and without those that are empty
+/// or nothing but a comment. No text of the script may go over several lines.
+std::string shortenScript(std::string_view script) {
+  std::string result;
+  while (!script.empty()) {
+    size_t end = std::min(script.find('\n'), script.size() - 1) + 1;
+    std::string_view line = script.substr(0, end);
+    script.remove_prefix(end);
+    line.remove_prefix(std::min(line.find_first_not_of(' '), line.size()));
+    if (line != "\n" && !line.starts_with("//")) result += line;
+  }
+  return result;
+}
+
 constexpr std::string_view pageMarkStart = "<!-- written by ";
 
 /// The last line of a page, which tells whether somebody has changed what stands before it.
@@ -120,8 +135,9 @@ std::string buildLoaderScript(const LowIrModule& module, std::string_view name,
                               std::string_view runtimeText) {
   std::string file = escapeScript(name);
   // Nothing in the function becomes a name of the page.
-  std::string script = joinTexts("// ", file, scriptSuffix, " loads ", file, moduleSuffix,
-                                 "\n(function $script() {\n\"use strict\";\n", runtimeText);
+  std::string script =
+      joinTexts("// ", file, scriptSuffix, " loads ", file, moduleSuffix,
+                "\n(function $script() {\n\"use strict\";\n", shortenScript(runtimeText));
   for (size_t pair = 0; pair < module.namePairs.size(); pair++) {
     const auto& [block, text] = module.namePairs[pair];
     script += joinTexts("try { // ", escapeScript(block), '\n', text, text.empty() ? "" : "\n");

@@ -37,10 +37,10 @@ TEST(PageFiles, ScriptHasTheFunctionsOfEachBlock) {
   lirDeclareImport(module, timer, Text("rest.1"), Text("async () => { await rest(); }, \"\""),
                    true);
   lirDeclareImport(module, page, Text("clear.2"), Text("() => { return clear(); }, \"\""), true);
-  EXPECT_EQ(buildLoaderScript(module, "x", "shared();\n"),
+  EXPECT_EQ(buildLoaderScript(module, "x", "// Shared\n\n  shared();  // once\n  // the end\n"),
             "// x.js loads x.wasm\n"
             "(function $script() {\n\"use strict\";\n"
-            "shared();\n"
+            "shared();  // once\n"
             "try { // Page (a)\nlet pen;\n"
             "$host.functions[\"0\"] = [\"draw\", (x) => { return draw(x); }, \"n\"]\n"
             "$host.functions[\"2\"] = [\"clear\", () => { return clear(); }, \"\"]\n"

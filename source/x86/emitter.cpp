@@ -171,8 +171,15 @@ void emitAluRegMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memor
   emitMemOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 3}}, to, from);
 }
 
+void emitAluByteMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memory& from) {
+  noteChange(emitter, to);
+  emitMemOperand(emitter, {.bytes = {int(operation) * 8 + 2}, .byteRegister = to}, to, from);
+}
+
 void emitAluMemReg(X86Emitter& emitter, X86Alu operation, const X86Memory& to, int from, int size) {
-  emitMemOperand(emitter, {.wide = size == 8, .bytes = {int(operation) * 8 + 1}}, from, to);
+  Opcode opcode{.wide = size == 8, .bytes = {int(operation) * 8 + (size > 1)}};
+  if (size == 1) opcode.byteRegister = from;
+  emitMemOperand(emitter, opcode, from, to);
 }
 
 void emitAluMemImm(X86Emitter& emitter, X86Alu operation, const X86Memory& to, int32_t value,

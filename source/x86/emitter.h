@@ -175,6 +175,8 @@ void emitAlignment(X86Emitter& emitter, int64_t alignment, bool keepsEndWhole);
 void emitAluRegReg(X86Emitter& emitter, X86Alu operation, int to, int from, bool wide);
 void emitAluImm(X86Emitter& emitter, X86Alu operation, int to, int32_t value, bool wide);
 void emitAluRegMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memory& from, bool wide);
+/// On 8 bits. The others of the register stay.
+void emitAluByteMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memory& from);
 void emitAluMemReg(X86Emitter& emitter, X86Alu operation, const X86Memory& to, int from, int size);
 void emitAluMemImm(X86Emitter& emitter, X86Alu operation, const X86Memory& to, int32_t value,
                    int size);

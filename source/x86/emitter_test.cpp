@@ -278,6 +278,10 @@ std::vector<MemoryForm> memoryForms() {
     X86Alu op = operation;
     add("%aq,QWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, true); });
     add("%ad,DWORD PTR %m", [op](auto& e, int a, auto& m) { emitAluRegMem(e, op, a, m, false); });
+    if (op != X86Alu::Compare) {
+      add("%ab,BYTE PTR %m", [op](auto& e, int a, auto& m) { emitAluByteMem(e, op, a, m); });
+    }
+    add("BYTE PTR %m,%ab", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 1); });
     add("QWORD PTR %m,%aq", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 8); });
     add("DWORD PTR %m,%ad", [op](auto& e, int a, auto& m) { emitAluMemReg(e, op, m, a, 4); });
     add("BYTE PTR %m,0x7f", [op](auto& e, int, auto& m) { emitAluMemImm(e, op, m, 127, 1); });

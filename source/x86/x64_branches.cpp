@@ -26,6 +26,9 @@ void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode
   ValueLocation location = generator.locations[value];
   if (isLoadedByUser(generator, value)) {
     X86Memory memory = memoryOperand(generator, generator.at(value).a, scratch);
+    if (sizeOf(generator.at(value).type) == 1) {
+      return emitAluByteMem(generator.emitter, operation, reg, memory);
+    }
     emitAluRegMem(generator.emitter, operation, reg, memory, wide);
   } else if (isImmediate(generator, value)) {
     emitAluImm(generator.emitter, operation, reg, int32_t(generator.at(value).immediate), wide);

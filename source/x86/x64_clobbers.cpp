@@ -146,9 +146,12 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::SignedRemainder:
     case LirOpKind::UnsignedRemainder: {
       if (shiftedQuotient(plan, node) > 0) return {};
-      Id<LirNode> kept = constantDivisor(plan, node) ? node.a : node.b;
-      bool isInPlace = isDividedInPlace(plan, node, kept);
-      return {integerBit(rdx) | (isInPlace ? 0 : integerBit(rcx))};
+      bool isConstant = constantDivisor(plan, node).has_value();
+      if (!isDividedInPlace(plan, node, isConstant ? node.a : node.b)) {
+        return {integerBit(rcx) | integerBit(rdx)};
+      }
+      // What is left of a constant division comes from the dividend, in fewer steps elsewhere.
+      return {integerBit(rdx), isConstant && isRemainder(node.kind)};
     }
     case LirOpKind::ShiftLeft:
     case LirOpKind::LogicalShiftRight:

@@ -46,7 +46,7 @@ bool isSum(const LirNode& node) {
   return (node.kind == LirOpKind::Add || node.kind == LirOpKind::Subtract ||
           node.kind == LirOpKind::And || node.kind == LirOpKind::Or ||
           node.kind == LirOpKind::Xor) &&
-         sizeOf(node.type) >= 4;
+         sizeOf(node.type) != 2;
 }
 
 bool takesInteger(const FunctionPlan& plan, Id<LirNode> id) {

@@ -29,9 +29,16 @@ class Writer:
     def offset(self):
         return self.pick("", "", "", " + k", " - k", " + m", " + 1", " - 1", " + k - m", " + 9223372036854775807")
 
+    def wrapped(self, index):
+        """An index that stays in a list which is long enough."""
+        length = self.pick("k", "m", "self.size", "length(xs)", "length(xs)", "3", "8", "55")
+        return self.pick(f"({index}) & {self.pick('3', '7', 'k')}", f"({index}) % {length}", f"({index} + {length}) % {length}")
+
     def index(self, names):
         name = self.random.choice(names)
-        form = self.random.randrange(12)
+        form = self.random.randrange(15)
+        if form >= 12:
+            return self.wrapped(f"{name}{self.offset()}")
         if form < 7:
             return name + self.offset()
         if form < 9:
@@ -95,6 +102,8 @@ class Writer:
             self.line(depth, f"{name} = {start}")
             self.line(depth, f"while {name} {self.pick('<', '<', '<=', '!=') if step > 0 else '>'} {end}:")
         else:
+            if self.random.random() < 0.2:
+                step = self.pick("k", "m", "k - m", "3")
             self.line(depth, f"for {name} in range({start}, {end}{'' if step == 1 else f', {step}'}):")
         # This one changes with each round and soon leaves a list, whatever the others do.
         self.line(depth + 1, f"sum += {self.pick('xs', 'ys', 'self.xs')}[{name}{self.offset()}]")

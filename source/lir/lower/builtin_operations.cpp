@@ -3,6 +3,7 @@
 #include "ir/foreign_libraries.h"
 #include "lir/lower/branching.h"
 #include "lir/lower/library_loading.h"
+#include "lir/lower/map_operations.h"
 #include "lir/lower/math_operations.h"
 #include "lir/lower/nullable_values.h"
 #include "lir/lower/parallel_loops.h"
@@ -29,11 +30,6 @@ using enum LirValueType;
 Id<LirNode> loadHeaderWord(CodegenState& state, const IrNode& node, int64_t offset) {
   return lirRawLoad(state.module, Int64,
                     lirAddOffset(state.module, operandValue(state, node, 0), offset));
-}
-
-/// The 64 bits of an operand, whatever its type.
-Id<LirNode> operandWord(CodegenState& state, const IrNode& node, int i) {
-  return lirLoad(state.module, Int64, operandSlot(state, node, i));
 }
 
 // --- Lists, maps and arrays ---
@@ -77,39 +73,6 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
   }
   if (target.optimize) return pushRecord(state, list, element, type);
   push(RuntimeFunction::ListPush, element);
-}
-
-void lowerMapSet(CodegenState& state, const IrNode& node) {
-  Id<LirNode> map = operandValue(state, node, 0);
-  if (isWordKeyedWordMap(state, operandType(state, node, 0))) {
-    Id<LirNode> key = operandWord(state, node, 1);
-    callRuntimeFunction(state, RuntimeFunction::MapSetWord,
-                        {map, key, operandWord(state, node, 2)});
-    return;
-  }
-  callRuntimeFunction(
-      state, node.integer == 1 ? RuntimeFunction::MapSetBorrowedKey : RuntimeFunction::MapSet,
-      {map, operandSlot(state, node, 1), operandSlot(state, node, 2)});
-}
-
-void lowerMapGet(CodegenState& state, const IrNode& node) {
-  Id<LirNode> map = operandValue(state, node, 0);
-  if (isWordKeyedWordMap(state, operandType(state, node, 0))) {
-    return callRuntimeIntoNullable(state, node, RuntimeFunction::MapGetWord,
-                                   {map, operandWord(state, node, 1)});
-  }
-  callRuntimeIntoNullable(
-      state, node, node.integer == 1 ? RuntimeFunction::MapGetBorrowed : RuntimeFunction::MapGet,
-      {map, operandSlot(state, node, 1)});
-}
-
-Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
-  Id<LirNode> map = operandValue(state, node, 0);
-  if (isWordKeyedWordMap(state, operandType(state, node, 0))) {
-    return callRuntimeFunction(state, RuntimeFunction::MapHasWord,
-                               {map, operandWord(state, node, 1)});
-  }
-  return callRuntimeFunction(state, RuntimeFunction::MapHas, {map, operandSlot(state, node, 1)});
 }
 
 void lowerMapEntryPart(CodegenState& state, const IrNode& node, RuntimeFunction function) {
@@ -483,9 +446,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapEnd: return call(Run::MapEnd, {value(0)});
     case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});
     case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
-    case Op::MapEntry:
-      return call(Run::MapEntry,
-                  {value(0), slot(1), slot(2), constInt64(state, node.integer == 1 ? 1 : 0)});
+    case Op::MapEntry: return lowerMapEntry(state, node);
 
     case Op::ArrayFill: callArrayFunction(state, node, Run::ArrayFill, {slot(1)}); return {};
     case Op::ArrayContains: return lowerArrayContains(state, node);

@@ -32,8 +32,13 @@ bool marksWaitingCalls(const CodegenState& state) {
   return target.platform == Platform::Web && !target.useVirtualMachine && !state.libraryBuild;
 }
 
-Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local) {
-  return state.localSlots[size_t(local.index)];
+Id<LirNode> localSlot(CodegenState& state, Id<IrLocal> local) {
+  Id<LirNode> slot = state.localSlots[size_t(local.index)];
+  return isView(state, local) ? lirLoad(state.module, LirValueType::Pointer, slot) : slot;
+}
+
+bool isView(const CodegenState& state, Id<IrLocal> local) {
+  return state.program.functions[state.currentFunction].locals[size_t(local.index)].isView;
 }
 
 Id<Type> localType(const CodegenState& state, Id<IrLocal> local) {
@@ -52,7 +57,7 @@ Id<IrLocal> operandLocal(const CodegenState& state, const IrNode& node, int i) {
   return std::as_const(state.program.operands)[node.operands][size_t(i)];
 }
 
-Id<LirNode> operandSlot(const CodegenState& state, const IrNode& node, int i) {
+Id<LirNode> operandSlot(CodegenState& state, const IrNode& node, int i) {
   return localSlot(state, operandLocal(state, node, i));
 }
 
@@ -68,7 +73,7 @@ Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i) {
   return convertValue(state, operandValue(state, node, i), operandType(state, node, i), intType);
 }
 
-Id<LirNode> destinationSlot(const CodegenState& state, const IrNode& node) {
+Id<LirNode> destinationSlot(CodegenState& state, const IrNode& node) {
   return localSlot(state, node.destination);
 }
 

@@ -109,7 +109,9 @@ bool marksWaitingCalls(const CodegenState& state);
 
 // Locals of the current function
 
-Id<LirNode> localSlot(const CodegenState& state, Id<IrLocal> local);
+/// Its place, or that of the record which it shows.
+Id<LirNode> localSlot(CodegenState& state, Id<IrLocal> local);
+bool isView(const CodegenState& state, Id<IrLocal> local);
 Id<Type> localType(const CodegenState& state, Id<IrLocal> local);
 Id<LirNode> loadLocal(CodegenState& state, Id<IrLocal> local);
 void storeLocal(CodegenState& state, Id<IrLocal> local, Id<LirNode> value);
@@ -117,7 +119,7 @@ void storeLocal(CodegenState& state, Id<IrLocal> local, Id<LirNode> value);
 // Operands of a mid-level node
 
 Id<IrLocal> operandLocal(const CodegenState& state, const IrNode& node, int i);
-Id<LirNode> operandSlot(const CodegenState& state, const IrNode& node, int i);
+Id<LirNode> operandSlot(CodegenState& state, const IrNode& node, int i);
 Id<LirNode> operandValue(CodegenState& state, const IrNode& node, int i);
 Id<Type> operandType(const CodegenState& state, const IrNode& node, int i);
 /// The value as an `int` of the language.
@@ -125,7 +127,7 @@ Id<LirNode> operandAsInt(CodegenState& state, const IrNode& node, int i);
 
 // The destination of a mid-level node, which has one
 
-Id<LirNode> destinationSlot(const CodegenState& state, const IrNode& node);
+Id<LirNode> destinationSlot(CodegenState& state, const IrNode& node);
 Id<Type> destinationType(const CodegenState& state, const IrNode& node);
 
 }  // namespace rung

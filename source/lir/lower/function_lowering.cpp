@@ -16,6 +16,7 @@ namespace {
 using enum LirValueType;
 
 constexpr int64_t sharedReceiverSize = 16;
+constexpr int64_t pointerSize = 8;
 
 /// Temporaries with the scratch name share one global for each size.
 bool isScratchLocal(const IrFunction& function, size_t i) {
@@ -30,6 +31,11 @@ void addLocalSlots(CodegenState& state, const IrFunction& function) {
   for (size_t i = 0; i < function.locals.size(); i++) {
     Id<Type> type = function.locals[i].type;
     int64_t size = typeSizeOf(state, type);
+    if (function.locals[i].isView) {
+      state.localSlots.push_back(lirNewStackSlot(module, pointerSize, pointerSize));
+      state.localInSharedGlobal.push_back(false);
+      continue;
+    }
     bool isShared = isScratchLocal(function, i);
     Id<LirNode> slot;
     if (isShared) {
@@ -82,7 +88,10 @@ void initialiseLocals(CodegenState& state, const IrFunction& function,
   }
   std::vector<uint8_t> needsZero = findLocalsToClear(state, function);
   for (size_t i = size_t(function.parameterCount); i < function.locals.size(); i++) {
-    if (needsZero[i] && !state.localInSharedGlobal[i]) {
+    if (!needsZero[i] || state.localInSharedGlobal[i]) continue;
+    if (function.locals[i].isView) {
+      lirStore(module, Pointer, nullPointer(state), state.localSlots[i]);
+    } else {
       storeZero(state, state.localSlots[i], function.locals[i].type);
     }
   }

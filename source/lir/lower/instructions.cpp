@@ -5,6 +5,7 @@
 #include "lir/lower/function_calls.h"
 #include "lir/lower/function_declarations.h"
 #include "lir/lower/interface_values.h"
+#include "lir/lower/map_operations.h"
 #include "lir/lower/named_globals.h"
 #include "lir/lower/nullable_values.h"
 #include "lir/lower/number_conversions.h"
@@ -160,15 +161,8 @@ void lowerElementAddress(CodegenState& state, const IrNode& node) {
     if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
     address = elementAddress(state, loadListData(state, object), index,
                              typeSizeOf(state, container.first));
-  } else if (isWordKeyedWordMap(state, node.type)) {
-    Id<LirNode> key = lirLoad(state.module, Int64, operandSlot(state, node, 1));
-    address =
-        callRuntimeFunction(state, RuntimeFunction::MapAtWord,
-                            {object, key, locationValue(state, node.location)}, node.location);
   } else {
-    address = callRuntimeFunction(
-        state, RuntimeFunction::MapAt,
-        {object, operandSlot(state, node, 1), locationValue(state, node.location)}, node.location);
+    address = mapElementAddress(state, node);
   }
   storeLocal(state, node.destination, address);
 }
@@ -262,6 +256,17 @@ void lowerReturn(CodegenState& state, const IrNode& node) {
   lirReturn(module, argumentValue(state, slot, type));
 }
 
+/// The local gets the address of the record instead of a copy.
+void lowerView(CodegenState& state, const IrNode& node) {
+  if (node.kind == IrNodeKind::Default) return;  // nobody reads it
+  Id<LirNode> address =
+      node.kind == IrNodeKind::Load ? operandValue(state, node, 0) : operandSlot(state, node, 0);
+  lirStore(state.module, Pointer, address, state.localSlots[size_t(node.destination.index)]);
+  if (node.kind == IrNodeKind::CopyRetain) {
+    retainValueAt(state, destinationType(state, node), address);
+  }
+}
+
 }  // namespace
 
 void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
@@ -270,6 +275,7 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
   auto slotOf = [&](int i) { return operandSlot(state, node, i); };
   auto blockAt = [&](int32_t position) { return state.blockMap[size_t(position)]; };
   state.currentLocation = node.location;
+  if (node.destination && isView(state, node.destination)) return lowerView(state, node);
   switch (node.kind) {
     case IrNodeKind::Constant: return lowerConstant(state, node);
     case IrNodeKind::Copy:

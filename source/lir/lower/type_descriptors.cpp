@@ -13,15 +13,6 @@
 namespace rung {
 namespace {
 
-KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
-  TypeKind kind = typeKindOf(state.context, type);
-  if (kind == TypeKind::String) return KeyKind::String;
-  if (!isScalarKeyType(state, type) || lirTypeOf(state, type) != LirValueType::Int64) {
-    return KeyKind::Other;
-  }
-  return kind == TypeKind::I64 ? KeyKind::Int : KeyKind::Word;
-}
-
 RowKind rowKindOf(const CodegenState& state, Id<Type> type) {
   const Type& row = state.context.types[type];
   switch (row.kind) {

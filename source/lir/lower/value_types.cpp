@@ -8,10 +8,6 @@ namespace {
 
 using enum LirValueType;
 
-bool isWordKeyType(const CodegenState& state, Id<Type> type) {
-  return isScalarKeyType(state, type) && lirTypeOf(state, type) == Int64;
-}
-
 }  // namespace
 
 bool isNoValue(const CodegenState& state, Id<Type> type) {
@@ -45,9 +41,23 @@ bool isScalarKeyType(const CodegenState& state, Id<Type> type) {
          isNumericType(state.context, type);
 }
 
-bool isWordKeyedWordMap(CodegenState& state, Id<Type> type) {
-  const Type& map = state.context.types[type];
-  return isWordKeyType(state, map.first) && isWordKeyType(state, map.second);
+KeyKind keyKindOf(const CodegenState& state, Id<Type> type) {
+  TypeKind kind = typeKindOf(state.context, type);
+  if (kind == TypeKind::String) return KeyKind::String;
+  if (kind == TypeKind::Struct) {
+    Id<IrRecord> record = recordOf(state, type);
+    bool isPlain = !record || !state.program.records[record].equals;
+    for (Id<Type> member : memberTypesOf(state.context, type)) {
+      isPlain &= keyKindOf(state, member) == KeyKind::Words ||
+                 (isScalarKeyType(state, member) && lirTypeOf(state, member) == Int64);
+    }
+    return isPlain ? KeyKind::Words : KeyKind::Other;
+  }
+  LirValueType valueType = lirTypeOf(state, type);
+  if (!isScalarKeyType(state, type) || isFloat(valueType) || valueType == Pointer) {
+    return KeyKind::Other;
+  }
+  return kind == TypeKind::I64 ? KeyKind::Int : KeyKind::Word;
 }
 
 Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type) {

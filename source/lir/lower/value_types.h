@@ -1,6 +1,7 @@
 #pragma once
 
 #include "lir/lower/codegen_state.h"
+#include "lir/runtime_layout.h"
 
 // What the values of a type are, and how they travel in calls.
 namespace rung {
@@ -15,8 +16,8 @@ bool isObjectPointerType(const CodegenState& state, Id<Type> type);
 bool needsRefCounting(const CodegenState& state, Id<Type> type);
 /// Numbers, characters, truth values and handles: what compares as it is.
 bool isScalarKeyType(const CodegenState& state, Id<Type> type);
-/// Keys and values of the map are handed to the library as integers.
-bool isWordKeyedWordMap(CodegenState& state, Id<Type> type);
+/// How maps treat keys of the type.
+KeyKind keyKindOf(const CodegenState& state, Id<Type> type);
 /// The rows of declared types; none for other types.
 Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type);
 Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type);

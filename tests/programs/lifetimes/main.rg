@@ -167,6 +167,72 @@ Drawer:
             sum += size
         return sum
 
+Entry:
+    public title = string
+    public place = string
+    public day = 0
+    init(title=string, place=string, day=int):
+        self.title = title + "."
+        self.place = place
+        self.day = day
+
+Diary:
+    public entries = [Entry]
+    at = 0
+
+    add(entry=Entry):
+        self.entries.push(entry)
+
+    next() -> Entry:
+        entry = self.entries[self.at]
+        self.at += 1
+        return entry
+
+    read_two() -> string:
+        first = self.next()
+        return first.title + self.next().title
+
+    # Holds one entry after the other, without a copy of any.
+    longest_gap() -> int:
+        previous = self.entries[0]
+        gap = 0
+        for entry in self.entries:
+            if entry.day - previous.day > gap:
+                gap = entry.day - previous.day
+            previous = entry
+        return gap
+
+    last_title() -> string:
+        last = Entry("nothing", "nowhere", -1)
+        for entry in self.entries:
+            if entry.day > last.day:
+                last = entry
+        return last.title
+
+    swap(a=int, b=int):
+        entry = self.entries[a]
+        self.entries[a] = self.entries[b]
+        self.entries[b] = entry
+
+    # Copies stay what they were, whatever happens to the entries.
+    held() -> string:
+        entry = self.entries[0]
+        self.entries.reverse()
+        text = entry.title
+        entry = self.entries[0]
+        for i in range(9):
+            self.entries.push(Entry(f"{i}", "end", i))
+        text += entry.title
+        entry = self.entries[1]
+        self.entries[1].title += "changed"
+        text += entry.title
+        entry = self.entries[1]
+        self.swap(1, 2)
+        text += entry.title
+        entry = self.entries[2]
+        self.entries.clear()
+        return text + entry.title + entry.place
+
 Words:
     count(text=string) -> string:
         counts = [string: int]
@@ -233,6 +299,14 @@ Main:
         for i in range(20):
             drawer.add(f"sock {i}")
         print(drawer.size())
+
+        diary = Diary()
+        for i in range(7):
+            diary.add(Entry(f"day {i}", "here", i * i % 11))
+        diary.swap(0, 6)
+        diary.swap(2, 2)
+        print(diary.read_two(), diary.longest_gap(), diary.last_title())
+        print(diary.held())
 
         print(Words().count("a bb a ccc bb a"), Words().built(5))
         texts = ["one" + to_text(1), "two"]

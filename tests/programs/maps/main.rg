@@ -97,6 +97,44 @@ Maps:
                 print("wrong with", i, keys, waiting)
         print(sum, length(waiting), waiting)
 
+    # The same changes in a map and in a list that keeps the order of its keys.
+    short_keys():
+        places = [i16: u8]
+        order = [i16]
+        seed = 1
+        for _ in range(4000):
+            seed = (seed * 1103515245 + 12345) % 2147483648
+            key = i16(seed / 65536 % 90 - 45)
+            if key in places:
+                places[key] += u8(1)
+                if places[key] % 4 == 0:
+                    places.remove(key)
+                    for i in range(length(order)):
+                        if order[i] == key:
+                            order.remove_at(i)
+                            break
+            else:
+                places[key] = u8(seed / 65536 % 3)
+                order.push(key)
+            if (key in places) != (key in order) or places.keys() != order:
+                print("wrong with", key, places, order)
+        print(length(places))
+
+    # One search is enough, unless the map changes in between.
+    repeated_searches(words=[string]) -> string:
+        counts = [string: int]
+        result = ""
+        for word in words:
+            if word in counts:
+                counts[word] += 1
+                result += f"{counts[word]}"
+            else:
+                counts[word] = 1
+            if word in counts and counts[word] == 3:
+                counts.remove(word)
+                result += "!" if word in counts else "."
+        return result
+
     counts(text=string) -> [char: int]:
         result = [char: int]
         for letter in text:
@@ -110,6 +148,8 @@ Main:
         Maps.records()
         Maps.changing()
         Maps.queue()
+        Maps.short_keys()
+        print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))
         many = [string: int]
         for i in range(5000):

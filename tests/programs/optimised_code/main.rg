@@ -291,7 +291,7 @@ Main:
         grid = [int]
         for i in range(0, 20):
             grid.push(i * i % 7)
-        print(self.first_repeat(grid), self.weigh(3, grid))
+        print(self.first_repeat(grid), self.weigh(3, grid), self.total([1, 2, 0, 4], [7, 0, 5]))
         empty = [int]
         print(self.first_repeat(empty), self.weigh(3, empty))
         while length(grid) < 25:
@@ -334,12 +334,16 @@ Main:
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
+        for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
+            print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
+        print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
         print(self.chain(97, 30), self.chain(-97, 30), self.chain(1, 3))
         table = Table(5)
         table.add_row(1, 3, 0.5)
         table.add_row(3, 3, -1.0)
         table.add_row(4, 0, 2.0)
         print(table.cells)
+        print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
@@ -376,6 +380,16 @@ Main:
                 count += 100
         return count
 
+    # Short constants are compared as numbers.
+    signs_of(words=[string]) -> int:
+        sum = 0
+        for word in words:
+            if word == "plus":
+                sum += 1
+            elif word == "minus":
+                sum -= 1
+        return sum
+
     # Quotients and remainders of the same numbers, in either order.
     parts(value=int, divisor=int) -> int:
         rest = value % divisor
@@ -390,6 +404,16 @@ Main:
         for digit in range(digits):
             rest = (rest * 10 + digit) % divisor
         return rest
+
+    # Indexes that wrap around, and a range that may go either way.
+    wrapped(by=int, step=int, values=[int]) -> int:
+        sum = 0
+        size = length(values)
+        for i in range(size):
+            sum = sum * 3 + values[(i + by) % size] - values[i & 3]
+        for i in range(by & 7, size if step > 0 else -1, step):
+            sum = sum * 5 + values[i]
+        return sum
 
     # The steps are data of the program.
     around(x=int, y=int) -> int:
@@ -466,6 +490,21 @@ Main:
         elif code == 203:
             return 8
         return 0
+
+    price(item=int, prices=[int]) -> null(int):
+        if item >= 0 and item < length(prices) and prices[item] > 0:
+            return prices[item]
+        return null
+
+    # What an inlined function found is used at once: nobody asks again whether there is anything.
+    total(items=[int], prices=[int]) -> int:
+        sum = 0
+        for item in items:
+            if price := self.price(item, prices):
+                sum += price
+            else:
+                print("no price for", item)
+        return sum
 
     factorial(n=int) -> int:
         if n < 2:

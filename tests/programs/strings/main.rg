@@ -6,6 +6,14 @@ Shown:
         return f"<{self.number}>"
 
 Main:
+    # Compares with constants of all short lengths.
+    known(text=string) -> int:
+        if text == "" or text == "a" or "ab" == text or text == "abc" or text == "abcd" or text == "\0":
+            return length(text)
+        if text == "abcde" or text == "abcdef" or text == "abcdefg" or text == "abcdefgh" or text == "ü€":
+            return length(text) * 10
+        return 100 if text == "abcdefghi" or text != "abcdefghij" and text == "abc\0e" else -1
+
     init(args=[string]):
         sizes = ["}": 2]
         print(f"{f"{sizes["}"]} and {f"{{x}} {length(args)}"}"} {"{" + f"}}{{"}")
@@ -54,3 +62,10 @@ Main:
         print(f"{1}{u8(2)}{"x"}", f"{length(text)} of {true} {1.5} {null(int)} {Shown()}", f"{{}}")
         print([f"a\"\\\n\t\0{char(127)}"], [char("a")], to_text(7), to_text(Shown()), to_text("s"))
         print(f32(0.1), [f32(2)], u64(0xffffffffffffffff), i8(-3))
+        for ending in ["", "x", "\0"]:
+            found = [int]
+            for size in range(11):
+                part = "abcdefghij"
+                part.truncate(size)
+                found.push(self.known(part + ending))
+            print(found, self.known("ü€" + ending), self.known("abc\0e" + ending))

@@ -103,8 +103,9 @@ bool dependsOnItself(LirOptimizer& optimizer, Id<LirNode> value) {
   return false;
 }
 
-/// The first division of the block that waits for its own last result.
-Division findChainedDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
+/// The first division of the block whose signs cost much: by a value that may be negative, too, or
+/// in a loop where it waits for its own last result.
+Division findSlowDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
   std::vector<Division> found;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
     Division division = divisionBehind(optimizer, id);
@@ -123,6 +124,7 @@ Division findChainedDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
     }
   }
   for (Division& division : found) {
+    if (!isIntConstant(optimizer, division.b)) return std::move(division);
     for (Id<LirNode> result : division.results) {
       if (dependsOnItself(optimizer, result)) return std::move(division);
     }
@@ -198,8 +200,45 @@ bool findLeftOver(LirOptimizer& optimizer, Id<LirBlock> block, Rewrite& rewrite)
   return !isNeeded && count == rewrite.leftOver.size();
 }
 
+/// Whether the number is a sum that mostly stays below twice the divisor: "(i + 1) % size".
+bool isWrappedSum(const LirOptimizer& optimizer, Id<LirNode> value, int depth = 0) {
+  constexpr int maximumDepth = 4;
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind != LirOpKind::Add) {
+    return depth > 0 && node.kind != LirOpKind::Multiply && node.kind != LirOpKind::ShiftLeft;
+  }
+  return depth < maximumDepth && isWrappedSum(optimizer, node.a, depth + 1) &&
+         isWrappedSum(optimizer, node.b, depth + 1);
+}
+
+/// Subtracts the divisor at most once in place of a division. Returns a block that does this and
+/// goes on with the remainder `rest`, and else with `divides`.
+Id<LirBlock> newSubtraction(LirOptimizer& optimizer, const Division& division, Id<LirBlock> next,
+                            Id<LirBlock> divides, Id<LirNode>& rest) {
+  LowIrModule& module = optimizer.module;
+  std::vector<Id<LirNode>> nodes;
+  auto add = [&](LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b) {
+    return nodes.emplace_back(lirAppendNode(module, kind, type, a, b));
+  };
+  auto isBelow = [&](Id<LirNode> value) {
+    Id<LirNode> compare = add(LirOpKind::IntCompare, LirValueType::Int8, value, division.b);
+    nodeAt(optimizer, compare).code = int32_t(LirCompareCode::UnsignedLess);
+    return compare;
+  };
+  Id<LirNode> less = add(LirOpKind::Subtract, LirValueType::Int64, division.a, division.b);
+  Id<LirNode> isRest = isBelow(division.a);
+  rest = add(LirOpKind::Select, LirValueType::Int64, isRest, division.a);
+  nodeAt(optimizer, rest).c = less;
+  Id<LirNode> isEnough = isBelow(rest);
+  Id<LirNode> choice = add(LirOpKind::ConditionalBranch, LirValueType::None, isEnough, {});
+  nodeAt(optimizer, choice).target = next;
+  nodeAt(optimizer, choice).falseTarget = divides;
+  return newBlock(optimizer, std::move(nodes));
+}
+
 /// Ends the block before the division. The results become phis behind it.
-void branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& rewrite) {
+/// Returns how many blocks now stand between its parts.
+size_t branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& rewrite) {
   LowIrModule& module = optimizer.module;
   const Division& division = rewrite.division;
   Id<LirBlock> block = currentBlocks(optimizer)[position];
@@ -239,7 +278,14 @@ void branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& re
   }
   nodesOf(optimizer, plainBlock).push_back(newBranch(optimizer, rest));
   nodesOf(optimizer, otherBlock).push_back(newBranch(optimizer, rest));
-  nodeAt(optimizer, choice).target = plainBlock;
+  std::vector<Id<LirBlock>> added{plainBlock, otherBlock, rest};
+  bool isRest = plain.size() == 1 && isRemainder(nodeAt(optimizer, plain[0]).kind);
+  if (isRest && !isConstant && isWrappedSum(optimizer, division.a)) {
+    Id<LirNode> value;
+    added.insert(added.begin(), newSubtraction(optimizer, division, rest, plainBlock, value));
+    addPhiIncoming(optimizer, phis[0], added[0], value);
+  }
+  nodeAt(optimizer, choice).target = added[0];
   nodeAt(optimizer, choice).falseTarget = otherBlock;
   nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {arePlain, choice});
 
@@ -253,19 +299,26 @@ void branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& re
   std::erase_if(nodes, isGone);
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.begin() + int64_t(position) + 1, {plainBlock, otherBlock, rest});
+  blocks.insert(blocks.begin() + int64_t(position) + 1, added.begin(), added.end());
   setBlocks(optimizer, std::move(blocks));
   for (size_t i = 0; i < phis.size(); i++) optimizer.replacement[division.results[i]] = phis[i];
   applyReplacements(optimizer);
+  return added.size() - 1;
 }
 
 }  // namespace
 
-bool shortenDivisionChains(LirOptimizer& optimizer) {
+Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value) {
+  Division division = divisionBehind(optimizer, value);
+  bool matches = division.a && isRemainder(nodeAt(optimizer, division.machine[0]).kind);
+  return matches ? division.b : Id<LirNode>{};
+}
+
+bool branchToPlainDivisions(LirOptimizer& optimizer) {
   bool changed = false;
   for (size_t i = 0; i < currentBlocks(optimizer).size(); i++) {
     Id<LirBlock> block = currentBlocks(optimizer)[i];
-    Rewrite rewrite{.division = findChainedDivision(optimizer, block)};
+    Rewrite rewrite{.division = findSlowDivision(optimizer, block)};
     const auto& [a, b, machine, results] = rewrite.division;
     auto canCopy = [&](Id<LirNode> value) {
       return bool(copyComputation(optimizer, rewrite, value));
@@ -275,8 +328,7 @@ bool shortenDivisionChains(LirOptimizer& optimizer) {
         !findLeftOver(optimizer, block, rewrite)) {
       continue;
     }
-    branchToPlainDivision(optimizer, i, rewrite);
-    i += 2;  // the two ways
+    i += branchToPlainDivision(optimizer, i, rewrite);
     changed = true;
   }
   placeNewConstants(optimizer);

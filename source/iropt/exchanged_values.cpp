@@ -1,0 +1,242 @@
+#include "iropt/exchanged_values.h"
+
+#include <algorithm>
+#include <array>
+
+#include "iropt/reference_queries.h"
+#include "model/type_parts.h"
+
+namespace rung {
+namespace {
+
+constexpr int32_t maximumDistance = 60;  // from the first node that counts to the release
+constexpr int maximumDepth = 8;
+
+/// A place gets another value: the release of what it held until then, and the nodes before it.
+struct Replacement {
+  Id<IrNode> load{};
+  Id<IrNode> store{};
+  Id<IrNode> release{};
+};
+
+struct ExchangeSearch {
+  ReferenceState& state;
+  std::span<const Id<IrNode>> nodes{};  // of the block
+  Map<Id<Type>, bool> endings{};        // see `endsAlone`
+
+  const IrNode& node(Id<IrNode> id) const { return state.program.nodes[id]; }
+  Id<IrLocal> operand(Id<IrNode> id, int position) const {
+    return irOperand(state.program, id, position);
+  }
+  int32_t positionOf(Id<IrNode> id) const { return state.nodePosition[id]; }
+  /// The node of the block that gives the local its value, when nothing else does.
+  Id<IrNode> definition(Id<IrLocal> local) const {
+    const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
+    bool isSole = !isParameter(state, local) && definitions.size() == 1 &&
+                  state.nodeBlock[definitions[0]] == state.nodeBlock[nodes[0]];
+    return isSole ? definitions[0] : Id<IrNode>{};
+  }
+};
+
+/// When such a value ends, nothing ends with it that could hold another one.
+bool endsAlone(ExchangeSearch& search, Id<Type> type) {
+  if (const bool* known = search.endings.find(type)) return *known;
+  const CompilationContext& context = search.state.context;
+  bool isAlone = !anyInside(context, type, [&](Id<Type> part) {
+    const Type& row = context.types[part];
+    switch (row.kind) {
+      case TypeKind::Reference:
+      case TypeKind::Interface:
+      case TypeKind::Registration:
+      case TypeKind::Weak:
+      case TypeKind::Channel:
+      case TypeKind::Pool: return true;
+      case TypeKind::List:
+      case TypeKind::Map: return row.first == type || row.second == type;
+      default: return false;
+    }
+  });
+  search.endings.add(type, isAlone);
+  return isAlone;
+}
+
+/// How two places are found to be one.
+struct SameWork {
+  Id<Type> moved{};                  // values of this type may be written meanwhile
+  int32_t first = 0;                 // position of the first node of that work
+  std::vector<Id<IrLocal>> fixed{};  // must not change from there on
+};
+
+/// The address leads to a part of a value that may be written.
+bool pointsIntoMoved(const ExchangeSearch& search, Id<IrLocal> address, Id<Type> moved) {
+  Id<IrNode> definition = search.definition(address);
+  if (!definition || search.node(definition).operands.empty()) return true;
+  Id<Type> holder = currentLocalType(search.state, search.operand(definition, 0));
+  if (analysisTypeKind(search.state, holder) == TypeKind::Address) {
+    holder = componentType(search.state, holder);
+  }
+  return anyInside(search.state.context, moved, [&](Id<Type> part) { return part == holder; });
+}
+
+/// Whether both locals are worked out in the same way.
+bool isSameWork(const ExchangeSearch& search, Id<IrLocal> a, Id<IrLocal> b, SameWork& work,
+                int depth = 0) {
+  if (a == b) {
+    work.fixed.push_back(a);
+    return true;
+  }
+  Id<IrNode> one = search.definition(a);
+  Id<IrNode> other = search.definition(b);
+  if (depth > maximumDepth || !one || !other) return false;
+  const IrNode& left = search.node(one);
+  const IrNode& right = search.node(other);
+  std::span<const Id<IrLocal>> operands = irOperands(search.state.program, one);
+  std::span<const Id<IrLocal>> others = irOperands(search.state.program, other);
+  if (left.kind != right.kind || left.operation != right.operation || left.type != right.type ||
+      left.target != right.target || operands.size() != others.size()) {
+    return false;
+  }
+  switch (left.kind) {
+    case IrNodeKind::Constant:
+      if (left.string || left.integer != right.integer || left.isZero != right.isZero) return false;
+      break;
+    case IrNodeKind::Load:
+      if (depth > 0 && pointsIntoMoved(search, operands[0], work.moved)) return false;
+      break;
+    case IrNodeKind::Copy:
+    case IrNodeKind::Binary:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::ElementAddress:
+    case IrNodeKind::LocalAddress: break;
+    default: return false;
+  }
+  work.first = std::min({work.first, search.positionOf(one), search.positionOf(other)});
+  for (size_t i = 0; i < operands.size(); i++) {
+    if (!isSameWork(search, operands[i], others[i], work, depth + 1)) return false;
+  }
+  return true;
+}
+
+/// Whether the node leaves alone what the program keeps in memory.
+bool onlyComputes(const ExchangeSearch& search, Id<IrNode> id) {
+  const IrNode& node = search.node(id);
+  switch (node.kind) {
+    case IrNodeKind::Constant:
+    case IrNodeKind::Copy:
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Default:
+    case IrNodeKind::Convert:
+    case IrNodeKind::LocalAddress:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::Load:
+    case IrNodeKind::Field: return true;
+    case IrNodeKind::ElementAddress:
+      return analysisTypeKind(search.state, node.type) != TypeKind::Map;
+    case IrNodeKind::Binary:
+      return isNumericType(search.state.context, currentLocalType(search.state, node.destination));
+    case IrNodeKind::Builtin: return node.builtin == BuiltinOperation::ListLength;
+    default: return false;
+  }
+}
+
+/// From the copy to the release, the copy stays in locals or goes into places, and what the place
+/// of the original holds is the same until it is replaced.
+bool keepsCopy(ExchangeSearch& search, Id<IrNode> copy, const Replacement& replacement,
+               const SameWork& work) {
+  auto contains = [](const std::vector<Id<IrLocal>>& locals, Id<IrLocal> local) {
+    return std::find(locals.begin(), locals.end(), local) != locals.end();
+  };
+  std::vector<Id<IrLocal>> copies;
+  bool isStored = false;
+  for (int32_t i = work.first; i < search.positionOf(replacement.release); i++) {
+    Id<IrNode> id = search.nodes[size_t(i)];
+    if (search.state.nodeDeleted[id]) continue;
+    const IrNode& node = search.node(id);
+    if (contains(work.fixed, node.destination) || contains(copies, node.destination)) return false;
+    if (id == copy || (node.kind == IrNodeKind::Copy && contains(copies, search.operand(id, 0)))) {
+      copies.push_back(node.destination);
+    } else if (node.kind == IrNodeKind::Store) {
+      if (id != replacement.store && !contains(copies, search.operand(id, 1))) return false;
+      isStored = true;
+    } else if (node.kind == IrNodeKind::Release) {
+      // Behind a store this may be what the place of the original held.
+      Id<IrLocal> value = search.operand(id, 0);
+      if (isStored || contains(copies, value) ||
+          !endsAlone(search, currentLocalType(search.state, value))) {
+        return false;
+      }
+    } else if (!onlyComputes(search, id)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+/// `old = load place; store place, ...; release old`
+std::optional<Replacement> findReplacement(const ExchangeSearch& search, Id<IrNode> release) {
+  const ReferenceState& state = search.state;
+  Id<IrLocal> old = search.operand(release, 0);
+  Id<IrNode> load = search.definition(old);
+  if (!load || search.node(load).kind != IrNodeKind::Load ||
+      state.localUses[size_t(old.index)].size() != 1) {
+    return {};
+  }
+  Id<IrLocal> address = search.operand(load, 0);
+  for (int32_t i = search.positionOf(load) + 1; i < search.positionOf(release); i++) {
+    Id<IrNode> id = search.nodes[size_t(i)];
+    if (search.node(id).kind == IrNodeKind::Store && search.operand(id, 0) == address) {
+      return Replacement{load, id, release};
+    }
+  }
+  return {};
+}
+
+/// Finds the copy of what is released, and lets it have the reference.
+void moveReplacedValue(ExchangeSearch& search, const Replacement& replacement) {
+  ReferenceState& state = search.state;
+  Id<IrLocal> old = search.operand(replacement.release, 0);
+  Id<Type> type = currentLocalType(state, old);
+  if (!endsAlone(search, type)) return;
+  int32_t start = std::max(0, search.positionOf(replacement.release) - maximumDistance);
+  for (int32_t i = search.positionOf(replacement.load); i-- > start;) {
+    Id<IrNode> copy = search.nodes[size_t(i)];
+    IrNode& node = state.program.nodes[copy];
+    if (node.kind != IrNodeKind::CopyRetain || state.nodeDeleted[copy] ||
+        currentLocalType(state, node.destination) != type) {
+      continue;
+    }
+    SameWork work{type, i};
+    if (!isSameWork(search, search.operand(copy, 0), old, work) || work.first < start ||
+        !keepsCopy(search, copy, replacement, work)) {
+      continue;
+    }
+    node.kind = IrNodeKind::Copy;
+    state.nodeMarks[copy].isMove = true;
+    state.nodeDeleted[replacement.load] = true;
+    state.nodeDeleted[replacement.release] = true;
+    // The same address for both tells whose reference it is.
+    std::array<Id<IrLocal>, 2> operands{
+        search.operand(search.definition(search.operand(copy, 0)), 0),
+        search.operand(replacement.store, 1)};
+    setIrOperands(state.program, replacement.store, operands);
+    return;
+  }
+}
+
+}  // namespace
+
+void moveExchangedValues(ReferenceState& state) {
+  ExchangeSearch search{state};
+  const IrFunction& function = state.program.functions[state.currentFunction];
+  for (Id<IrBlock> block : function.blocks) {
+    search.nodes = state.program.blocks[block].nodes;
+    for (Id<IrNode> id : search.nodes) {
+      if (search.node(id).kind != IrNodeKind::Release || state.nodeDeleted[id]) continue;
+      if (std::optional<Replacement> replacement = findReplacement(search, id)) {
+        moveReplacedValue(search, *replacement);
+      }
+    }
+  }
+}
+
+}  // namespace rung

@@ -1,0 +1,87 @@
+#include "iropt/live_range.h"
+
+#include <algorithm>
+
+namespace rung {
+namespace {
+
+struct LiveSearch {
+  const ReferenceState& state;
+  LiveRange& range;
+  Map<Id<IrLocal>, uint64_t> bits{};
+  std::vector<uint64_t> liveAtStart{};  // by block
+
+  uint64_t liveAtEnd(int32_t block) const {
+    uint64_t live = 0;
+    for (int32_t next : state.successors[size_t(block)]) live |= liveAtStart[size_t(next)];
+    return live;
+  }
+};
+
+/// Goes back through the block and gives what is live at its start.
+uint64_t walkBack(LiveSearch& search, int32_t block, bool collects) {
+  const IrProgram& program = search.state.program;
+  uint64_t live = search.liveAtEnd(block);
+  const std::vector<Id<IrNode>>& nodes =
+      program.blocks[program.functions[search.state.currentFunction].blocks[size_t(block)]].nodes;
+  for (size_t i = nodes.size(); i-- > 0;) {
+    if (search.state.nodeDeleted[nodes[i]]) continue;
+    const IrNode& node = program.nodes[nodes[i]];
+    uint64_t written = node.destination ? search.bits.valueOr(node.destination, 0) : 0;
+    if (node.kind == IrNodeKind::Default && (live & written) != 0) search.range.readsZero = true;
+    live &= ~written;
+    uint64_t read = 0;
+    if (!search.range.ignoresReleases || node.kind != IrNodeKind::Release) {
+      for (Id<IrLocal> operand : irOperands(program, nodes[i])) {
+        read |= search.bits.valueOr(operand, 0);
+      }
+    }
+    // A store reads first.
+    if (collects && (live != 0 || (read != 0 && node.kind != IrNodeKind::Store))) {
+      search.range.nodes.push_back(nodes[i]);
+    }
+    live |= read;
+  }
+  return live;
+}
+
+}  // namespace
+
+bool findLiveRange(const ReferenceState& state, HolderFlow& flow, LiveRange& range) {
+  if (range.locals.size() > LiveRange::mostLocals) return false;
+  LiveSearch search{state, range};
+  search.liveAtStart.resize(state.successors.size());
+  std::vector<int32_t> pending;
+  std::vector<bool> isPending(state.successors.size());
+  auto open = [&](int32_t block) {
+    if (isPending[size_t(block)]) return;
+    isPending[size_t(block)] = true;
+    pending.push_back(block);
+  };
+  uint64_t bit = 1;
+  for (Id<IrLocal> local : range.locals) {
+    search.bits.add(local, bit);
+    bit <<= 1;
+    for (Id<IrNode> use : state.localUses[size_t(local.index)]) open(state.nodeBlock[use]);
+  }
+  std::vector<bool> isMet(state.successors.size());
+  while (!pending.empty()) {
+    int32_t block = pending.back();
+    pending.pop_back();
+    isPending[size_t(block)] = false;
+    isMet[size_t(block)] = true;
+    flow.stepsLeft -= int64_t(irBlockNodes(state.program, state.currentFunction, block).size());
+    if (flow.stepsLeft < 0) return false;
+    uint64_t live = walkBack(search, block, false);
+    if (live == search.liveAtStart[size_t(block)]) continue;
+    search.liveAtStart[size_t(block)] = live;
+    for (int32_t before : state.predecessors[size_t(block)]) open(before);
+  }
+  for (int32_t block = 0; block < int32_t(isMet.size()); block++) {
+    if (isMet[size_t(block)]) walkBack(search, block, true);
+  }
+  range.readsZero |= search.liveAtStart[0] != 0;
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,20 @@
+#pragma once
+
+#include "iropt/holder_flow.h"
+
+namespace rung {
+
+/// The nodes that run while one of some locals of the current function holds what is read later.
+struct LiveRange {
+  static constexpr size_t mostLocals = 64;
+
+  std::vector<Id<IrLocal>> locals{};
+  bool ignoresReleases = false;  // a release is no use
+  std::vector<Id<IrNode>> nodes{};
+  bool readsZero = false;  // a local is read where it has no value yet, or no more
+};
+
+/// Fills in the rest for `locals`. False when the search takes too long.
+bool findLiveRange(const ReferenceState& state, HolderFlow& flow, LiveRange& range);
+
+}  // namespace rung

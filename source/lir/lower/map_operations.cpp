@@ -1,0 +1,139 @@
+#include "lir/lower/map_operations.h"
+
+#include "lir/lower/branching.h"
+#include "lir/lower/nullable_values.h"
+#include "lir/lower/reference_counts.h"
+#include "lir/lower/runtime_calls.h"
+#include "lir/lower/type_layout.h"
+#include "lir/lower/value_access.h"
+#include "lir/lower/value_types.h"
+#include "lir/runtime_layout.h"
+#include "model/compilation_context.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+/// The bits of the number at the address, filled up with zeros.
+Id<LirNode> loadBits(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  LowIrModule& module = state.module;
+  LirValueType valueType = lirTypeOf(state, type);
+  Id<LirNode> value = lirLoad(module, valueType, address);
+  if (isFloat(valueType)) {
+    valueType = valueType == Float64 ? Int64 : Int32;
+    value = lirNewNode(module, LirOpKind::BitCast, valueType, value);
+  }
+  return valueType == Int64 ? value : lirNewNode(module, LirOpKind::ZeroExtend, Int64, value);
+}
+
+/// The key in operand 1 in the form in which the library takes it, and the function for this form.
+struct MapKey {
+  Id<LirNode> value{};
+  RuntimeFunction function{};
+};
+
+bool isWordKey(KeyKind kind) { return kind == KeyKind::Int || kind == KeyKind::Word; }
+
+MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWord,
+              RuntimeFunction forText, RuntimeFunction forOther) {
+  Id<Type> type = state.context.types[operandType(state, node, 0)].first;
+  Id<LirNode> slot = operandSlot(state, node, 1);
+  KeyKind kind = keyKindOf(state, type);
+  if (isWordKey(kind)) return {loadBits(state, type, slot), forWord};
+  if (kind == KeyKind::String) return {loadPointer(state, slot), forText};
+  return {slot, forOther};
+}
+
+/// The entry of the key, or 0.
+Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
+  Id<Type> type = state.context.types[operandType(state, node, 0)].first;
+  bool hasWords = keyKindOf(state, type) == KeyKind::Words;
+  MapKey key = mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
+                      hasWords ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
+  return callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+}
+
+/// From the start of an entry, which begins with a word for the hash.
+int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
+  constexpr int64_t word = 8;
+  return word + (typeSizeOf(state, state.context.types[map].first) + word - 1) / word * word;
+}
+
+/// Whether values and keys of the map take a word each, so that an entry can be made at once.
+bool hasWordEntries(CodegenState& state, Id<Type> map) {
+  const Type& row = state.context.types[map];
+  KeyKind kind = keyKindOf(state, row.first);
+  return isScalarKeyType(state, row.second) && (isWordKey(kind) || kind == KeyKind::String);
+}
+
+/// The address of the value of the key; `value` is for a new entry.
+Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> value) {
+  const Type& map = state.context.types[operandType(state, node, 0)];
+  MapKey key =
+      mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, {});
+  Id<LirNode> place = callRuntimeFunction(
+      state, key.function,
+      {operandValue(state, node, 0), key.value, loadBits(state, map.second, value)});
+  bool isBorrowed = node.integer == 1;
+  if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
+  return place;
+}
+
+}  // namespace
+
+void lowerMapSet(CodegenState& state, const IrNode& node) {
+  Id<Type> map = operandType(state, node, 0);
+  Id<LirNode> value = operandSlot(state, node, 2);
+  if (hasWordEntries(state, map)) {
+    copyValue(state, makeWordEntry(state, node, value), value, state.context.types[map].second);
+    return;
+  }
+  callRuntimeFunction(
+      state, node.integer == 1 ? RuntimeFunction::MapSetBorrowedKey : RuntimeFunction::MapSet,
+      {operandValue(state, node, 0), operandSlot(state, node, 1), value});
+}
+
+void lowerMapGet(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<Type> map = operandType(state, node, 0);
+  Id<Type> type = node.destination ? destinationType(state, node) : node.type;
+  Id<LirNode> slot = node.destination ? destinationSlot(state, node) : newValueSlot(state, type);
+  storeZero(state, slot, type);
+  Id<LirNode> entry = findMapEntry(state, node);
+  branchOn(module, isNotNull(state, entry), [&] {
+    Id<Type> value = state.context.types[map].second;
+    Id<LirNode> payload = nullablePayloadAddress(state, type, slot);
+    copyValue(state, payload, lirAddOffset(module, entry, mapValueOffset(state, map)), value);
+    if (node.integer != 1) retainValueAt(state, value, payload);
+    markPresent(state, type, slot);
+  });
+}
+
+Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
+  return isNotNull(state, findMapEntry(state, node));
+}
+
+Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
+  Id<LirNode> value = operandSlot(state, node, 2);
+  if (hasWordEntries(state, operandType(state, node, 0))) return makeWordEntry(state, node, value);
+  return callRuntimeFunction(state, RuntimeFunction::MapEntry,
+                             {operandValue(state, node, 0), operandSlot(state, node, 1), value,
+                              constInt64(state, node.integer == 1 ? 1 : 0)});
+}
+
+Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> entry = findMapEntry(state, node);
+  branchOn(module, isNull(state, entry), [&] {
+    MapKey key = mapKey(state, node, RuntimeFunction::MapFailWordKey,
+                        RuntimeFunction::MapFailWordKey, RuntimeFunction::MapFailKey);
+    callRuntimeFunction(
+        state, key.function,
+        {operandValue(state, node, 0), key.value, locationValue(state, node.location)},
+        node.location);
+  });
+  return lirAddOffset(module, entry, mapValueOffset(state, operandType(state, node, 0)));
+}
+
+}  // namespace rung

@@ -1,0 +1,17 @@
+#pragma once
+
+#include "lir/lower/codegen_state.h"
+
+// Searches of maps. Keys that fit into a word and texts are handed to the library as they are,
+// other keys by their address.
+namespace rung {
+
+void lowerMapSet(CodegenState& state, const IrNode& node);
+void lowerMapGet(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node);
+/// The address of a value that is new when the key was not there.
+Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node);
+/// The address of the value of a key that must be there.
+Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node);
+
+}  // namespace rung

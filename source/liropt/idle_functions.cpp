@@ -1,0 +1,49 @@
+#include "liropt/module_passes.h"
+
+namespace rung {
+namespace {
+
+/// A function that does nothing, and gives 0, until `cause` has been called.
+struct IdleFunction {
+  RuntimeFunction function;
+  RuntimeFunction cause;
+};
+
+constexpr IdleFunction idleFunctions[] = {
+    {RuntimeFunction::TurnLeave, RuntimeFunction::CallbackRegister},
+    {RuntimeFunction::TurnReturn, RuntimeFunction::CallbackRegister},
+    {RuntimeFunction::CurrentGuest, RuntimeFunction::CallbackRegister},
+    {RuntimeFunction::ElementsCheck, RuntimeFunction::ElementsHold},
+    {RuntimeFunction::KeepForOutside, RuntimeFunction::ElementsHold},
+    {RuntimeFunction::AwaitsSockets, RuntimeFunction::SocketNote},
+    {RuntimeFunction::WaitsOutside, RuntimeFunction::LibraryEnter},
+};
+
+bool hasFunction(const LowIrModule& module, RuntimeFunction function) {
+  Id<LirFunction> found = findLibraryFunction(module, function);
+  return found && !module.functions[found].blocks.empty();
+}
+
+}  // namespace
+
+Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function) {
+  Id<LirSymbol> symbol = lirFindSymbol(module, Text(runtimeLinkName(function)));
+  bool isFunction = symbol && module.symbols[symbol].kind == LirSymbolKind::Function;
+  return isFunction ? Id<LirFunction>{module.symbols[symbol].row} : Id<LirFunction>{};
+}
+
+void emptyIdleFunctions(LirOptimizer& optimizer) {
+  LowIrModule& module = optimizer.module;
+  for (auto [function, cause] : idleFunctions) {
+    if (!hasFunction(module, function) || hasFunction(module, cause)) continue;
+    Id<LirFunction> id = findLibraryFunction(module, function);
+    LirValueType result = module.functions[id].resultType;
+    module.functions[id].blocks.clear();
+    lirSetFunction(module, id);
+    lirReturn(module,
+              result == LirValueType::None ? Id<LirNode>{} : lirIntConst(module, result, 0));
+  }
+  growNodeTables(optimizer);
+}
+
+}  // namespace rung

@@ -1,0 +1,111 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+// A counter and its next value need two registers, and a move between them, where a round goes on
+// with both. When the next value is computed once more at the end of the round, one is enough.
+namespace rung {
+namespace {
+
+struct CounterState {
+  LirOptimizer& optimizer;
+  DominatorTree tree;
+  int32_t firstMark = 0;  // the mark of a node is this and the position of its block
+
+  int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
+  const std::vector<Id<LirNode>>& nodesAt(int block) const {
+    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+  }
+};
+
+/// Where a round ends.
+struct RoundEnd {
+  int back = 0;   // the block from which control returns to the header
+  int latch = 0;  // the last one that does anything
+};
+
+bool uses(const LirOptimizer& optimizer, Id<LirNode> user, Id<LirNode> value) {
+  for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, user))) {
+    if (used == value) return true;
+  }
+  return false;
+}
+
+/// Whether the round uses the counter behind its next value, which nothing behind the loop needs.
+bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
+               Id<LirNode> next) {
+  int place = state.positionOf(next);
+  bool isUsedBehind = false;
+  std::vector<uint8_t> contains(size_t(state.optimizer.graph.size()));
+  for (int block : loop.blocks) {
+    contains[size_t(block)] = 1;
+    if (block == place || !state.tree.dominates(place, block)) continue;
+    for (Id<LirNode> node : state.nodesAt(block)) {
+      isUsedBehind = isUsedBehind || uses(state.optimizer, node, counter);
+    }
+  }
+  const std::vector<Id<LirNode>>& own = state.nodesAt(place);
+  isUsedBehind = isUsedBehind || std::any_of(std::find(own.begin(), own.end(), next) + 1, own.end(),
+                                             [&](Id<LirNode> node) {
+                                               return uses(state.optimizer, node, counter);
+                                             });
+  if (!isUsedBehind) return false;
+  for (int block = 0; block < state.optimizer.graph.size(); block++) {
+    if (contains[size_t(block)]) continue;
+    for (Id<LirNode> node : state.nodesAt(block)) {
+      if (uses(state.optimizer, node, next)) return false;
+    }
+  }
+  return true;
+}
+
+/// Computes the next value again before the test at the end of the round.
+void separateNext(LirOptimizer& optimizer, RoundEnd end, Id<LirNode> counter, Id<LirNode> next) {
+  Id<LirNode> again = copyNode(optimizer, next);
+  Id<LirBlock> back = optimizer.graph.blocks[size_t(end.back)];
+  std::span<const Id<LirBlock>> sources = lirBlocks(optimizer.module, nodeAt(optimizer, counter));
+  auto index = size_t(std::find(sources.begin(), sources.end(), back) - sources.begin());
+  lirOperands(optimizer.module, nodeAt(optimizer, counter))[index] = again;
+
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(end.latch)]);
+  bool isTested = nodes.size() > 1 && nodeAt(optimizer, nodes.back()).a == nodes.end()[-2];
+  auto place = nodes.end() - 1 - isTested;
+  ValueMap values;
+  values.add(next, again);
+  std::for_each(place, nodes.end(),
+                [&](Id<LirNode> node) { mapOperands(optimizer, node, values); });
+  nodes.insert(place, again);
+  growNodeTables(optimizer);
+}
+
+}  // namespace
+
+bool separateNextCounters(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  const BlockGraph& graph = optimizer.graph;
+  if (!hasReturningEdge(graph)) return false;
+  CounterState state{optimizer, computeDominators(optimizer), markPlaces(optimizer)};
+  bool changed = false;
+  for (const NaturalLoop& loop : findLoops(optimizer, state.tree)) {
+    for (int back : graph.predecessors[size_t(loop.header)]) {
+      if (!state.tree.dominates(loop.header, back)) continue;
+      const std::vector<int>& before = graph.predecessors[size_t(back)];
+      bool isEmpty = state.nodesAt(back).size() == 1 && before.size() == 1;
+      RoundEnd end{back, isEmpty ? before[0] : back};
+      Id<LirBlock> source = graph.blocks[size_t(back)];
+      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(loop.header)])) {
+        Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
+        const LirNode& sum = nodeAt(optimizer, next);
+        if (sum.kind != LirOpKind::Add || sum.a != phi || !isIntConstant(optimizer, sum.b) ||
+            state.positionOf(next) < 0 || !needsBoth(state, loop, phi, next)) {
+          continue;
+        }
+        separateNext(optimizer, end, phi, next);
+        changed = true;
+      }
+    }
+  }
+  return changed;
+}
+
+}  // namespace rung

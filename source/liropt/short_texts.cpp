@@ -1,0 +1,108 @@
+#include <algorithm>
+#include <array>
+
+#include "lir/runtime_layout.h"
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+constexpr size_t maximumTextSize = 8;
+
+/// A call that compares a text with one that the program knows.
+struct TextCompare {
+  Id<LirBlock> block{};
+  Id<LirNode> call{};
+  Id<LirNode> text{};
+  std::string_view known{};
+};
+
+/// The bytes of a short constant.
+const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind != LirOpKind::SymbolAddress) return nullptr;
+  const Text* text = optimizer.module.stringObjects.find(node.symbol);
+  return text == nullptr || text->view().size() > maximumTextSize ? nullptr : text;
+}
+
+std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
+  std::vector<TextCompare> found;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
+      if (!optimizer.known.stringEquals ||
+          calleeFunction(optimizer, id) != optimizer.known.stringEquals) {
+        continue;
+      }
+      std::array<Id<LirNode>, 2> texts{lirOperand(optimizer.module, nodeAt(optimizer, id), 0),
+                                       lirOperand(optimizer.module, nodeAt(optimizer, id), 1)};
+      if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
+      if (const Text* known = findShortText(optimizer, texts[1])) {
+        found.push_back({block, id, texts[0], known->view()});
+      }
+    }
+  }
+  return found;
+}
+
+/// Whether the bytes at the address are those of the text. The zero byte behind both counts, too,
+/// where it makes a load of it.
+Id<LirNode> compareBytes(LowIrModule& module, Id<LirNode> data, std::string_view text) {
+  Id<LirNode> result{};
+  for (size_t at = 0; at < text.size();) {
+    size_t left = text.size() - at;
+    size_t size = left > 6 ? 8 : left > 2 ? 4 : 2;
+    int64_t bytes = 0;
+    for (size_t i = std::min(size, left); i-- > 0;) bytes = bytes << 8 | uint8_t(text[at + i]);
+    LirValueType type = size == 8 ? Int64 : size == 4 ? Int32 : Int16;
+    Id<LirNode> word = lirRawLoad(module, type, lirAddOffset(module, data, int64_t(at)));
+    Id<LirNode> isSame =
+        lirIntCompare(module, LirCompareCode::Equal, word, lirIntConst(module, type, bytes));
+    result = result ? lirNewNode(module, LirOpKind::And, Int8, result, isSame) : isSame;
+    at += size;
+  }
+  return result;
+}
+
+void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
+  LowIrModule& module = optimizer.module;
+  Id<LirBlock> rest = splitAtCall(optimizer, compare.block, compare.call);
+  Id<LirBlock> bytes = newBlock(optimizer, {});
+  std::vector<Id<LirBlock>>& blocks = module.functions[optimizer.function].blocks;
+  blocks.push_back(rest);
+  module.currentBlock = compare.block;
+  Id<LirNode> size =
+      lirRawLoad(module, Int64, lirAddOffset(module, compare.text, TextObject::size));
+  Id<LirNode> hasSize = lirIntCompare(module, LirCompareCode::Equal, size,
+                                      lirIntConst(module, Int64, int64_t(compare.known.size())));
+  if (compare.known.empty()) {
+    lirBranch(module, rest);
+    optimizer.replacement[compare.call] = hasSize;
+    return;
+  }
+  blocks.push_back(bytes);
+  Id<LirNode> differs = lirIntConst(module, Int8, 0);
+  lirCondBranch(module, hasSize, bytes, rest);
+  module.currentBlock = bytes;
+  Id<LirNode> data =
+      lirRawLoad(module, Pointer, lirAddOffset(module, compare.text, TextObject::data));
+  Id<LirNode> isSame = compareBytes(module, data, compare.known);
+  lirBranch(module, rest);
+  Id<LirNode> phi = lirAppendPhi(module, Int8, {compare.block, bytes}, {differs, isSame});
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
+  nodes.insert(nodes.begin(), phi);
+  growNodeTables(optimizer);
+  optimizer.replacement[compare.call] = phi;
+}
+
+}  // namespace
+
+bool compareShortTexts(LirOptimizer& optimizer) {
+  std::vector<TextCompare> compares = findTextCompares(optimizer);
+  // From the end, so that what is left of a block still has the calls before.
+  for (size_t i = compares.size(); i-- > 0;) writeCompare(optimizer, compares[i]);
+  return !compares.empty();
+}
+
+}  // namespace rung
