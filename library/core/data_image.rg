@@ -46,7 +46,7 @@ Meaning:
     one_bit = 33
 
 extend Runtime:
-    unpack_data():
+    rt_unpack_data():
         image = Machine.data_image_header()
         size = Memory.load_i64(image + DataImage.size)
         if size == 0:
@@ -320,15 +320,15 @@ extend Runtime:
 
     set_meanings(steps=int):
         Memory.store_32(steps, 0)
-        self.set_steps(steps + 4, 4, 3)
+        self.set_steps(steps + 4, 2, 3)
         Memory.store_32(steps + 29 * 4, 258 << Meaning.value)
-        self.set_steps(steps - Inflater.steps + Inflater.distance_steps, 2, 1)
+        self.set_steps(steps - Inflater.steps + Inflater.distance_steps, 1, 1)
 
-    # The first symbols stand for one number each; then always `group` symbols have one more bit.
+    # The first symbols stand for one number each; then always `1 << group` symbols have one more bit.
     set_steps(steps=int, group=int, first=int):
         symbol = 0
         while symbol < 31:
-            extra = 0 if symbol < group * 2 else symbol / group - 1
+            extra = max((symbol >> group) - 1, 0)
             Memory.store_32(steps + symbol * 4, first << Meaning.value | extra)
             first += 1 << extra
             symbol += 1

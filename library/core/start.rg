@@ -2,7 +2,6 @@ extend Runtime:
     # Makes the thread's block usable and gives the program's arguments.
     rt_start(text_description=int, arguments=int) -> int:
         block = Machine.thread_block()
-        self.unpack_data()
         self.set_stack_bounds(block, arguments)
         # The virtual machine lists the frames anew each time; its list ends by itself.
         when not comptime.virtual_machine:

@@ -27,6 +27,13 @@ int countInListing(const LowIrModule& module, std::string_view function, std::st
   return -1;
 }
 
+const LirFunction* findBody(const LowIrModule& module, std::string_view name) {
+  for (const LirFunction& row : module.functions) {
+    if (row.linkName == name && !row.blocks.empty()) return &row;
+  }
+  return nullptr;
+}
+
 /// A test program as the optimiser gets it. Its own functions stay even when they are inlined.
 void lowerProgramOf(std::string_view name, LowIrModule& module) {
   TestProgram test;
@@ -77,7 +84,7 @@ TEST(OptimizedListing, ShowsEachPass) {
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
       // Whoever asks whether a key is there need not search for its value.
-      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 6, 3}}},
+      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.
@@ -134,6 +141,43 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
+}
+
+/// A program has no code for sockets, callbacks or hosts that it never deals with.
+TEST(OptimizedListing, LeavesOutWhatWaitsForNothing) {
+  for (bool hasSockets : {false, true}) {
+    SCOPED_TRACE(hasSockets);
+    LowIrModule module;
+    lowerProgramOf(hasSockets ? "sockets" : "many_tasks", module);
+    for (const char* name : {"rt_Runtime_wait_for_sockets", "rt_Runtime_rt_elements_check",
+                             "rt_Runtime_time_to_rest"}) {
+      EXPECT_NE(findBody(module, name), nullptr) << name;
+    }
+    runLirOptimizer(module, {});
+    EXPECT_EQ(verifyLowIr(module), "");
+    EXPECT_EQ(findBody(module, "rt_Runtime_wait_for_sockets") != nullptr, hasSockets);
+    EXPECT_EQ(findBody(module, "rt_Runtime_rt_elements_check"), nullptr);
+    EXPECT_EQ(findBody(module, "rt_Runtime_time_to_rest"), nullptr);
+  }
+}
+
+/// What runs once at most is better short than fast.
+TEST(OptimizedListing, TellsRareFunctions) {
+  LowIrModule module;
+  lowerProgramOf("many_tasks", module);
+  runLirOptimizer(module, {});
+  const std::pair<const char*, bool> functions[] = {
+      {"rt_Runtime_rt_fail", true},       {"rt_Runtime_append_caller_position", true},
+      {"rt_Runtime_inflate", true},       {"rt_Runtime_rt_fiber_suspend", false},
+      {"rt_Runtime_set_capacity", false}, {"rt_entry", false},
+      {"app_main_Main_init", false},
+  };
+  for (auto [name, isRare] : functions) {
+    SCOPED_TRACE(name);
+    const LirFunction* function = findBody(module, name);
+    ASSERT_NE(function, nullptr);
+    EXPECT_EQ(function->isRare, isRare);
+  }
 }
 
 }  // namespace rung

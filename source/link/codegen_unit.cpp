@@ -11,6 +11,7 @@
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
 #include "link/program_data.h"
+#include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "support/text.h"
 #include "x86/x64_target.h"
@@ -25,6 +26,35 @@ bool isOwnFunction(const CodegenUnit& unit, std::string_view linkName) {
     return linkName.starts_with(start + "_") || linkName.starts_with(start + ".") ||
            linkName.find(joinTexts('.', module, '.')) != std::string_view::npos;
   });
+}
+
+/// Returns the data that the program carries packed. What the back end adds to the data comes last,
+/// and what nobody uses goes; so does the code that unpacks, when there is nothing to unpack.
+std::vector<Id<LirGlobal>> compileFunctions(CodegenUnit& unit,
+                                            std::vector<Id<LirGlobal>>& globals) {
+  LowIrModule& lir = unit.lir;
+  Id<LirGlobal> next{lir.globals.size()};
+  auto addNewGlobals = [&] {
+    for (; next.index < lir.globals.size(); next.index++) globals.push_back(next);
+  };
+  std::vector<Id<LirFunction>> unpacking = unpackingFunctions(lir);
+  std::vector<Id<LirFunction>> functions = functionOrder(unit);
+  std::erase_if(functions, [&unpacking](Id<LirFunction> function) {
+    return std::ranges::find(unpacking, function) != unpacking.end();
+  });
+  compileFunctionsCached(unit, functions);
+  addNewGlobals();
+  dropUnusedGlobals(unit, unpacking, globals);
+  std::vector<Id<LirGlobal>> packed = selectPackedGlobals(unit, globals);
+  if (packed.empty() && !unpacking.empty()) {
+    unpacking.resize(1);
+    lirEmptyFunction(lir, unpacking[0]);
+    std::erase_if(globals, [&](Id<LirGlobal> id) { return lir.globals[id].name == dataImageName; });
+  }
+  compileFunctionsCached(unit, unpacking);
+  unit.codeTarget->finishCode();
+  addNewGlobals();
+  return packed;
 }
 
 /// Adds the table that is known only once all code and data have their place.
@@ -102,17 +132,9 @@ std::vector<Id<LirFunction>> functionOrder(const CodegenUnit& unit) {
 }
 
 void generateNativeCode(CodegenUnit& unit, Id<LirFunction> entry) {
-  // Compiling changes the order of blocks, which functions from a cache do not go through. What the
-  // back end adds comes last.
+  // Compiling changes the order of blocks, which functions from a cache do not go through.
   std::vector<Id<LirGlobal>> globals = orderGlobals(unit);
-  int32_t ownGlobals = unit.lir.globals.size();
-  if (unit.lir.compactCalls) {
-    compileFunctionsCached(unit);
-  } else {
-    compileAllFunctions(*unit.codeTarget, unit.lir);
-  }
-  for (int32_t i = ownGlobals; i < unit.lir.globals.size(); i++) globals.push_back({i});
-  std::vector<Id<LirGlobal>> packed = selectPackedGlobals(unit, globals);
+  std::vector<Id<LirGlobal>> packed = compileFunctions(unit, globals);
   Set<Id<LirGlobal>> isPacked;
   for (Id<LirGlobal> id : packed) isPacked.add(id);
   for (Id<LirGlobal> id : globals) {

@@ -3,11 +3,14 @@
 #include <algorithm>
 
 #include "link/program_data.h"
+#include "lir/low_ir_builder.h"
+#include "lir/runtime_functions.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
 #include "package/deflate.h"
 #include "support/arithmetic.h"
+#include "support/side_column.h"
 
 namespace rung {
 namespace {
@@ -57,6 +60,26 @@ struct DataImage {
   void add(SectionKind section, int64_t offset, int64_t value) {
     slots.push_back({offset, section});
     patchLittleEndian(bytes, offset, value, 8);
+  }
+};
+
+/// The functions that some others need, not counting what only `hidden` does.
+struct FunctionReach {
+  const LowIrModule& lir;
+  Id<LirFunction> hidden{};
+  SideColumn<LirFunction, bool> reached{lir.functions.size(), false};
+
+  void reach(Id<LirSymbol> symbol) {
+    const LirSymbol& row = lir.symbols[symbol];
+    if (row.kind == LirSymbolKind::Function && row.row >= 0) enter({row.row});
+  }
+  void enter(Id<LirFunction> function) {
+    if (function == hidden || std::exchange(reached[function], true)) return;
+    for (Id<LirBlock> block : lir.functions[function].blocks) {
+      for (Id<LirNode> node : lir.blocks[block].nodes) {
+        if (lir.nodes[node].symbol) reach(lir.nodes[node].symbol);
+      }
+    }
   }
 };
 
@@ -166,6 +189,26 @@ void appendHeader(CodegenUnit& unit, const DataImageHeader& header, Id<LirFuncti
 }
 
 }  // namespace
+
+std::vector<Id<LirFunction>> unpackingFunctions(const LowIrModule& lir) {
+  Id<LirSymbol> symbol = lirFindSymbol(lir, findText(runtimeLinkName(RuntimeFunction::UnpackData)));
+  if (!symbol || lir.functions[{lir.symbols[symbol].row}].blocks.empty()) return {};
+  Id<LirFunction> unpacking{lir.symbols[symbol].row};
+  FunctionReach others{lir, unpacking};
+  for (const LirGlobal& global : lir.globals) {
+    for (const LirRelocation& relocation : global.relocations) others.reach(relocation.target);
+  }
+  FunctionReach own{lir, {}};
+  own.reach(symbol);
+  for (Id<LirFunction> id : lir.functions.ids()) {
+    if (!own.reached[id]) others.enter(id);
+  }
+  std::vector<Id<LirFunction>> functions{unpacking};
+  for (Id<LirFunction> id : lir.functions.ids()) {
+    if (id != unpacking && own.reached[id] && !others.reached[id]) functions.push_back(id);
+  }
+  return functions;
+}
 
 std::vector<Id<LirGlobal>> selectPackedGlobals(const CodegenUnit& unit,
                                                const std::vector<Id<LirGlobal>>& globals) {

@@ -6,6 +6,10 @@
 
 namespace rung {
 
+/// The function of an optimised program that unpacks its data, and those that only it needs. None
+/// when the program has no such code.
+std::vector<Id<LirFunction>> unpackingFunctions(const LowIrModule& lir);
+
 /// The data that an optimised program carries packed, in the order of `globals`. None when packing
 /// would not pay, or when the program has no code that unpacks.
 std::vector<Id<LirGlobal>> selectPackedGlobals(const CodegenUnit& unit,

@@ -244,15 +244,13 @@ void compileFunction(FunctionCache& cache, Id<LirFunction> id) {
 
 }  // namespace
 
-void compileFunctionsCached(CodegenUnit& unit) {
-  std::vector<Id<LirFunction>> order = functionOrder(unit);
-  if (unit.codeCache == nullptr) {
-    for (Id<LirFunction> function : order) unit.codeTarget->compileFunction(function);
+void compileFunctionsCached(CodegenUnit& unit, std::span<const Id<LirFunction>> functions) {
+  if (unit.codeCache == nullptr || !unit.lir.compactCalls) {
+    for (Id<LirFunction> function : functions) unit.codeTarget->compileFunction(function);
   } else {
     FunctionCache cache{unit, {unit.lir}, codeCacheBaseHash(unit)};
-    for (Id<LirFunction> function : order) compileFunction(cache, function);
+    for (Id<LirFunction> function : functions) compileFunction(cache, function);
   }
-  unit.codeTarget->finishCode();
 }
 
 }  // namespace rung

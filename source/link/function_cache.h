@@ -1,11 +1,15 @@
 #pragma once
 
+#include <span>
+
+#include "lir/low_ir_module.h"
+
 namespace rung {
 
 struct CodegenUnit;
 
-/// Compiles all functions of an optimised program in their order. Those that the unit's `codeCache`
-/// has from an earlier build are copied instead.
-void compileFunctionsCached(CodegenUnit& unit);
+/// Compiles the functions. Those of an optimised program that the unit's `codeCache` has from an
+/// earlier build are copied instead.
+void compileFunctionsCached(CodegenUnit& unit, std::span<const Id<LirFunction>> functions);
 
 }  // namespace rung

@@ -9,6 +9,7 @@
 #include "link/pe_writer.h"
 #include "link/program_data.h"
 #include "lir/low_ir_builder.h"
+#include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
 #include "platform/platform.h"
 #include "support/hash.h"
@@ -291,6 +292,47 @@ TEST(Link, PacksTheDataOfLargePrograms) {
     EXPECT_EQ(word(1) > 0 && word(1) < 100, c.isPacked);
     EXPECT_EQ(word(5), c.isPacked ? 4096 : 0);  // the list of addresses follows the data
     EXPECT_EQ(word(3), c.isPacked ? 4096 + 3 : 0);
+  }
+}
+
+TEST(Link, ProgramsWithoutPackedDataHaveNoCodeThatUnpacks) {
+  for (size_t size : {8, 4096}) {
+    SCOPED_TRACE(size);
+    LowIrModule module;
+    module.compactCalls = true;
+    auto newCaller = [&module](std::string_view name, std::vector<Id<LirFunction>> callees) {
+      Id<LirFunction> function = lirNewFunction(module, Text(name), {}, LirValueType::None);
+      lirSetFunction(module, function);
+      for (Id<LirFunction> callee : callees) lirCallFunction(module, callee, {});
+      return function;
+    };
+    auto newData = [&module](std::string_view name, size_t bytes) {
+      return module.globals[lirNewGlobal(module, Text(name), Bytes(bytes, 7), 0, 8, true)].symbol;
+    };
+    Id<LirSymbol> header = newData(dataImageName, 80);
+    Id<LirSymbol> data = newData("data", size);
+    Id<LirSymbol> unused = newData("unused", size);
+    lirSetSymbolFlag(module, unused, LirLinkage::Internal);
+    Id<LirFunction> shared = newCaller("shared", {});
+    lirReturn(module, lirGlobalAddress(module, data));
+    Id<LirFunction> own = newCaller("own", {});
+    lirReturn(module, lirGlobalAddress(module, header));
+    Id<LirFunction> unpack = newCaller(runtimeLinkName(RuntimeFunction::UnpackData), {shared, own});
+    lirReturn(module);
+    Id<LirFunction> entry = newCaller("entry", {unpack, shared});
+    lirReturn(module);
+
+    CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
+    unit.packsData = true;
+    generateNativeCode(unit, entry);
+    auto isPlaced = [&unit](Id<LirSymbol> symbol) {
+      return unit.module.symbols[size_t(symbol.index)].section != SectionKind::Undefined;
+    };
+    EXPECT_TRUE(isPlaced(module.functions[shared].symbol));
+    EXPECT_TRUE(isPlaced(module.functions[unpack].symbol));
+    EXPECT_EQ(isPlaced(module.functions[own].symbol), size == 4096);
+    EXPECT_EQ(isPlaced(header), size == 4096);
+    EXPECT_FALSE(isPlaced(unused));
   }
 }
 

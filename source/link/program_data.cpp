@@ -65,6 +65,39 @@ std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {
   return std::move(globals.order);
 }
 
+void dropUnusedGlobals(const CodegenUnit& unit, std::span<const Id<LirFunction>> functions,
+                       std::vector<Id<LirGlobal>>& globals) {
+  const LowIrModule& lir = unit.lir;
+  SideColumn<LirGlobal, bool> isUsed(lir.globals.size(), false);
+  std::vector<Id<LirGlobal>> pending;
+  auto use = [&](Id<LirGlobal> global) {
+    if (!std::exchange(isUsed[global], true)) pending.push_back(global);
+  };
+  auto useSymbol = [&](Id<LirSymbol> symbol) {
+    const LirSymbol& row = lir.symbols[symbol];
+    if (row.kind == LirSymbolKind::Global && row.row >= 0) use({row.row});
+  };
+  for (const ObjectRelocation& relocation : unit.module.relocations) useSymbol(relocation.target);
+  for (Id<LirFunction> function : functions) {
+    for (Id<LirBlock> block : lir.functions[function].blocks) {
+      for (Id<LirNode> node : lir.blocks[block].nodes) {
+        if (lir.nodes[node].symbol) useSymbol(lir.nodes[node].symbol);
+      }
+    }
+  }
+  for (Id<LirGlobal> global : globals) {
+    if (lir.symbols[lir.globals[global].symbol].linkage != LirLinkage::Internal) use(global);
+  }
+  while (!pending.empty()) {
+    Id<LirGlobal> global = pending.back();
+    pending.pop_back();
+    for (const LirRelocation& relocation : lir.globals[global].relocations) {
+      useSymbol(relocation.target);
+    }
+  }
+  std::erase_if(globals, [&isUsed](Id<LirGlobal> global) { return !isUsed[global]; });
+}
+
 void emitGlobal(CodegenUnit& unit, Id<LirGlobal> id) {
   const LirGlobal& global = unit.lir.globals[id];
   int64_t alignment = std::max<int64_t>(global.alignment, 1);

@@ -4,6 +4,7 @@
 
 #include "link/codegen_unit.h"
 #include "link/program_data.h"
+#include "lir/file_names.h"
 #include "lir/low_ir_builder.h"
 #include "lir/symbol_names.h"
 #include "object/location_table.h"
@@ -89,7 +90,7 @@ struct MergedUnits {
   ObjectModule object{};
   std::vector<LinkedUnit> units{};
   Map<std::string_view, Definition> definitions{};
-  std::vector<std::string> fileNames{};
+  std::vector<std::string_view> fileNames{};
   std::vector<PieceId> pending{};  // used, but what they refer to is not marked yet
   UnitExtension extension{};       // of a web program
   Map<std::string_view, int32_t> typeNumbers{};
@@ -369,22 +370,6 @@ void buildNamedSymbolTable(MergedUnits& merged, Id<LirGlobal> table) {
   merged.lir.globals[table].bytes = std::move(words.bytes);
 }
 
-void fillFileNameTable(MergedUnits& merged, Id<LirGlobal> table) {
-  Bytes bytes;
-  appendRecord(bytes, int64_t(merged.fileNames.size()));
-  bytes.resize(8 + 8 * merged.fileNames.size());
-  merged.lir.globals[table].bytes = std::move(bytes);
-  for (size_t i = 0; i < merged.fileNames.size(); i++) {
-    const std::string& name = merged.fileNames[i];
-    Bytes text(name.begin(), name.end());
-    text.push_back(0);
-    Id<LirGlobal> global =
-        lirNewGlobal(merged.lir, Text(joinTexts(fileNamePrefix, i)), std::move(text), 0, 1, true);
-    lirAddGlobalRelocation(merged.lir, table, 8 + 8 * int64_t(i),
-                           merged.lir.globals[global].symbol);
-  }
-}
-
 Id<LirGlobal> linkerGlobal(const MergedUnits& merged, std::string_view name) {
   Id<LirSymbol> symbol = lirFindSymbol(merged.lir, findText(name));
   return symbol ? Id<LirGlobal>{merged.lir.symbols[symbol].row} : Id<LirGlobal>{};
@@ -656,7 +641,9 @@ Bytes linkCompiledUnits(LinkJob& job) {
     buildNamedSymbolTable(merged, table);
     usePendingPieces(merged);
   }
-  if (Id<LirGlobal> table = linkerGlobal(merged, fileNamesName)) fillFileNameTable(merged, table);
+  if (Id<LirGlobal> table = linkerGlobal(merged, fileNamesName)) {
+    fillFileNames(merged.lir, table, merged.fileNames);
+  }
   merged.lir.usesThreads = job.usesThreads;
   if (const Definition* block = merged.definitions.find(threadBlockName)) {
     merged.lir.mainThreadBlock = merged.units[size_t(block->unit)].symbols[size_t(block->symbol)];

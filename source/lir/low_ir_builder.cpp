@@ -54,6 +54,13 @@ void lirSetFunction(LowIrModule& module, Id<LirFunction> function) {
   module.currentBlock = lirNewBlock(module);
 }
 
+void lirEmptyFunction(LowIrModule& module, Id<LirFunction> function) {
+  module.functions[function].blocks.clear();
+  lirSetFunction(module, function);
+  LirValueType result = module.functions[function].resultType;
+  lirReturn(module, result == LirValueType::None ? Id<LirNode>{} : lirIntConst(module, result, 0));
+}
+
 Id<LirBlock> lirNewBlock(LowIrModule& module) {
   Id<LirBlock> block = module.blocks.add({});
   module.functions[module.currentFunction].blocks.push_back(block);

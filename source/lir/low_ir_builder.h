@@ -30,6 +30,8 @@ Id<LirFunction> lirNewFunction(LowIrModule& module, Text linkName,
                                Text text = {});
 /// Makes the function current and opens a new block in it, which becomes current, too.
 void lirSetFunction(LowIrModule& module, Id<LirFunction> function);
+/// Lets the function do nothing and give 0.
+void lirEmptyFunction(LowIrModule& module, Id<LirFunction> function);
 /// A new block at the end of the current function. The current block stays.
 Id<LirBlock> lirNewBlock(LowIrModule& module);
 

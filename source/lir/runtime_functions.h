@@ -308,6 +308,7 @@ enum class RuntimeFunction : uint16_t {
   LibrarySymbol,
 
   // Start, end, stacks, platforms.
+  UnpackData,
   Start,
   StartServices,
   Shutdown,

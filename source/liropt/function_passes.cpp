@@ -121,6 +121,7 @@ void finishFunction(LirOptimizer& optimizer) {
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
+  runPass(optimizer, "orderSums", orderSums);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

@@ -36,12 +36,7 @@ void emptyIdleFunctions(LirOptimizer& optimizer) {
   LowIrModule& module = optimizer.module;
   for (auto [function, cause] : idleFunctions) {
     if (!hasFunction(module, function) || hasFunction(module, cause)) continue;
-    Id<LirFunction> id = findLibraryFunction(module, function);
-    LirValueType result = module.functions[id].resultType;
-    module.functions[id].blocks.clear();
-    lirSetFunction(module, id);
-    lirReturn(module,
-              result == LirValueType::None ? Id<LirNode>{} : lirIntConst(module, result, 0));
+    lirEmptyFunction(module, findLibraryFunction(module, function));
   }
   growNodeTables(optimizer);
 }

@@ -76,7 +76,7 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
-  if (facts.cost < 0) return false;
+  if (facts.cost < 0 || callee == optimizer.known.unpackData) return false;
   int64_t mostHere = place.isDoomed                                          ? maximumDoomedCost
                      : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
                                                                              : INT64_MAX;

@@ -55,6 +55,7 @@ struct KnownFunctions {
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
   Id<LirFunction> mapFindWords{};
+  Id<LirFunction> unpackData{};  // which the linker takes out when no data is packed
 };
 
 /// How much a call may cost to be replaced by the body of its callee.

@@ -124,6 +124,8 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Computes floats two at a time that go the same way to neighbouring places in memory.
 bool pairFloats(LirOptimizer& optimizer);
+/// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
+bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
 bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstdlib>
 
 #include "liropt/passes.h"
 
@@ -200,15 +201,19 @@ bool findLeftOver(LirOptimizer& optimizer, Id<LirBlock> block, Rewrite& rewrite)
   return !isNeeded && count == rewrite.leftOver.size();
 }
 
-/// Whether the number is a sum that mostly stays below twice the divisor: "(i + 1) % size".
-bool isWrappedSum(const LirOptimizer& optimizer, Id<LirNode> value, int depth = 0) {
+/// Whether the number is a sum that mostly stays below twice the divisor: "(i + 1) % size". A sum
+/// with a product of this block does not.
+bool isWrappedSum(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> value,
+                  int depth = 0) {
   constexpr int maximumDepth = 4;
   const LirNode& node = nodeAt(optimizer, value);
   if (node.kind != LirOpKind::Add) {
-    return depth > 0 && node.kind != LirOpKind::Multiply && node.kind != LirOpKind::ShiftLeft;
+    const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+    bool isProduct = node.kind == LirOpKind::Multiply || node.kind == LirOpKind::ShiftLeft;
+    return depth > 0 && !(isProduct && std::find(nodes.begin(), nodes.end(), value) != nodes.end());
   }
-  return depth < maximumDepth && isWrappedSum(optimizer, node.a, depth + 1) &&
-         isWrappedSum(optimizer, node.b, depth + 1);
+  return depth < maximumDepth && isWrappedSum(optimizer, block, node.a, depth + 1) &&
+         isWrappedSum(optimizer, block, node.b, depth + 1);
 }
 
 /// Subtracts the divisor at most once in place of a division. Returns a block that does this and
@@ -280,7 +285,7 @@ size_t branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& 
   nodesOf(optimizer, otherBlock).push_back(newBranch(optimizer, rest));
   std::vector<Id<LirBlock>> added{plainBlock, otherBlock, rest};
   bool isRest = plain.size() == 1 && isRemainder(nodeAt(optimizer, plain[0]).kind);
-  if (isRest && !isConstant && isWrappedSum(optimizer, division.a)) {
+  if (isRest && !isConstant && isWrappedSum(optimizer, block, division.a)) {
     Id<LirNode> value;
     added.insert(added.begin(), newSubtraction(optimizer, division, rest, plainBlock, value));
     addPhiIncoming(optimizer, phis[0], added[0], value);
@@ -306,6 +311,92 @@ size_t branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& 
   return added.size() - 1;
 }
 
+// --- Sums that wrap around at a constant ---
+
+/// "(x - 1 + 300) % 300": mostly x - 1, which is `term` and `offset`.
+struct WrappedSum {
+  Id<LirNode> remainder{};
+  Division division{};
+  Id<LirNode> term{};
+  int64_t offset = 0;
+};
+
+/// Of a remainder by a constant that is rounded down. Without operands for other nodes.
+Division constantRemainderBehind(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (node.type != LirValueType::Int64) return {};
+  if (node.kind == LirOpKind::SignedRemainder && hasNonNegativeDividend(node) &&
+      isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0) {
+    return {node.a, node.b};
+  }
+  if (node.kind != LirOpKind::Subtract) return {};
+  const LirNode& product = nodeAt(optimizer, node.b);
+  if (product.kind != LirOpKind::Multiply || !isIntConstant(optimizer, product.b)) return {};
+  if (nodeAt(optimizer, product.a).kind != LirOpKind::Xor) return {};
+  Division division = flooredDivisionBehind(optimizer, product.a);
+  bool fits = division.a == node.a &&
+              signedConstant(optimizer, division.b) == signedConstant(optimizer, product.b);
+  return fits ? division : Division{};
+}
+
+/// The first one of the block. The sum holds the divisor, once or more often, and hardly anything
+/// else that is constant: who writes that expects no other quotient.
+WrappedSum findWrappedSum(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  constexpr int64_t largestShare = 8;
+  for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
+    Division division = constantRemainderBehind(optimizer, id);
+    if (!division.a) continue;
+    const LirNode& sum = nodeAt(optimizer, division.a);
+    if (sum.kind != LirOpKind::Add || !isIntConstant(optimizer, sum.b)) continue;
+    int64_t divisor = signedConstant(optimizer, division.b);
+    int64_t added = signedConstant(optimizer, sum.b);
+    if (added < divisor / 2 || added >= maximumFactor) continue;
+    int64_t offset = added - (added + divisor / 2) / divisor * divisor;
+    if (offset == added || std::abs(offset) * largestShare > divisor) continue;
+    return {id, std::move(division), sum.a, offset};
+  }
+  return {};
+}
+
+/// Divides only when the term does not give the remainder. Returns how many blocks now stand
+/// between the parts of the old one.
+size_t branchAroundDivision(LirOptimizer& optimizer, size_t position, const WrappedSum& sum,
+                            Rewrite& rewrite) {
+  LowIrModule& module = optimizer.module;
+  Id<LirBlock> block = currentBlocks(optimizer)[position];
+  Id<LirBlock> rest = splitAtCall(optimizer, block, sum.remainder);
+  auto number = [&](int64_t value) {
+    return makeIntConstant(optimizer, LirValueType::Int64, value);
+  };
+  Id<LirNode> term = sum.term;
+  if (sum.offset != 0) {
+    term = lirAppendNode(module, LirOpKind::Add, LirValueType::Int64, term, number(sum.offset));
+    nodesOf(optimizer, block).push_back(term);
+  }
+  Id<LirNode> isRemainder = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, term,
+                                          number(signedConstant(optimizer, sum.division.b)));
+  nodeAt(optimizer, isRemainder).code = int32_t(LirCompareCode::UnsignedLess);
+  Id<LirNode> choice =
+      lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, isRemainder);
+  rewrite.computation.push_back(newBranch(optimizer, rest));
+  std::vector<Id<LirBlock>> added{newForwardingBlock(optimizer, rest),
+                                  newBlock(optimizer, rewrite.computation), rest};
+  nodeAt(optimizer, choice).target = added[0];
+  nodeAt(optimizer, choice).falseTarget = added[1];
+  nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {isRemainder, choice});
+  Id<LirNode> phi = lirAppendNode(module, LirOpKind::Phi, LirValueType::Int64);
+  setPhiIncoming(optimizer, phi, {added[0], added[1]}, {term, rewrite.copies[sum.remainder]});
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
+  nodes.insert(nodes.begin(), phi);
+
+  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
+  blocks.insert(blocks.begin() + int64_t(position) + 1, added.begin(), added.end());
+  setBlocks(optimizer, std::move(blocks));
+  optimizer.replacement[sum.remainder] = phi;
+  applyReplacements(optimizer);
+  return added.size() - 1;
+}
+
 }  // namespace
 
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value) {
@@ -318,6 +409,14 @@ bool branchToPlainDivisions(LirOptimizer& optimizer) {
   bool changed = false;
   for (size_t i = 0; i < currentBlocks(optimizer).size(); i++) {
     Id<LirBlock> block = currentBlocks(optimizer)[i];
+    if (WrappedSum sum = findWrappedSum(optimizer, block); sum.remainder) {
+      Rewrite wrapped{.division = sum.division};
+      if (copyComputation(optimizer, wrapped, sum.remainder)) {
+        i += branchAroundDivision(optimizer, i, sum, wrapped);
+        changed = true;
+        continue;
+      }
+    }
     Rewrite rewrite{.division = findSlowDivision(optimizer, block)};
     const auto& [a, b, machine, results] = rewrite.division;
     auto canCopy = [&](Id<LirNode> value) {

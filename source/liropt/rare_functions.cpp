@@ -15,6 +15,7 @@ constexpr RuntimeFunction rareFunctions[] = {
     RuntimeFunction::FailLibraryFunction,
     RuntimeFunction::FailStack,
     RuntimeFunction::FailCompact,
+    RuntimeFunction::UnpackData,
     RuntimeFunction::Start,
     RuntimeFunction::StartServices,
     RuntimeFunction::Shutdown,

@@ -62,7 +62,8 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
                      .mapFindText = find(RuntimeFunction::MapFindText),
-                     .mapFindWords = find(RuntimeFunction::MapFindWords)};
+                     .mapFindWords = find(RuntimeFunction::MapFindWords),
+                     .unpackData = find(RuntimeFunction::UnpackData)};
 }
 
 /// Callees come before their callers, except in circles.

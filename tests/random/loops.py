@@ -32,7 +32,8 @@ class Writer:
     def wrapped(self, index):
         """An index that stays in a list which is long enough."""
         length = self.pick("k", "m", "self.size", "length(xs)", "length(xs)", "3", "8", "55")
-        return self.pick(f"({index}) & {self.pick('3', '7', 'k')}", f"({index}) % {length}", f"({index} + {length}) % {length}")
+        return self.pick(f"({index}) & {self.pick('3', '7', 'k')}", f"({index}) % {length}", f"({index} + {length}) % {length}",
+                         f"({index} + 9) % 9", f"({index} - 1 + 22) % 11")
 
     def index(self, names):
         name = self.random.choice(names)

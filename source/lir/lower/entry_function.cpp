@@ -33,6 +33,14 @@ void storeInThreadBlock(CodegenState& state, int64_t offset, Id<LirFunction> fun
   lirStore(state.module, Pointer, functionAddress(state, function), place);
 }
 
+/// Only optimised programs for a machine have packed data.
+void unpackData(CodegenState& state) {
+  const TargetRecord& target = state.context.target;
+  bool isPossible = target.optimize && state.moduleIndex < 0 && !target.useVirtualMachine &&
+                    target.platform != Platform::Web;
+  if (isPossible) callRuntimeFunction(state, RuntimeFunction::UnpackData, {});
+}
+
 /// The arguments of the program.
 Id<LirNode> startRuntime(CodegenState& state, Id<LirNode> argumentPointer) {
   Id<LirNode> arguments = callRuntimeFunction(
@@ -93,6 +101,7 @@ void writeEntryFunction(CodegenState& state) {
     lirIntrinsic(module, LirIntrinsicKind::SetThreadBlock, None,
                  {lirGlobalAddress(module, module.mainThreadBlock)});
   }
+  unpackData(state);
   Id<LirNode> arguments = startRuntime(state, argumentPointer);
   if (module.stackChecks) {
     storeGrowthRoutines(state);

@@ -2,6 +2,7 @@
 
 #include <string>
 
+#include "lir/file_names.h"
 #include "lir/lower/record_descriptors.h"
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
@@ -63,16 +64,10 @@ Id<LirSymbol> fileNameTable(CodegenState& state) {
   Text name(fileNamesName);
   return getOrMake(state, name, [&] {
     if (state.moduleIndex >= 0) return lirAddSymbol(state.module, name, LirSymbolKind::Global, -1);
-    const Table<SourceFile>& files = state.context.diagnostics.files;
-    Bytes bytes;
-    appendRecord(bytes, int64_t(files.size()));
-    bytes.resize(8 + 8 * size_t(files.size()));
-    Id<LirGlobal> table = lirNewGlobal(state.module, name, std::move(bytes), 0, 8, true);
-    for (Id<SourceFile> file : files.ids()) {
-      Id<LirSymbol> entry =
-          newTextData(state, Text(joinTexts(fileNamePrefix, file.index)), files[file].name);
-      lirAddGlobalRelocation(state.module, table, 8 + 8 * int64_t(file.index), entry);
-    }
+    std::vector<std::string_view> names;
+    for (const SourceFile& file : state.context.diagnostics.files) names.push_back(file.name);
+    Id<LirGlobal> table = lirNewGlobal(state.module, name, {}, 0, 8, true);
+    fillFileNames(state.module, table, names);
     return state.module.globals[table].symbol;
   });
 }

@@ -1,0 +1,164 @@
+#include <algorithm>
+
+#include "lir/function_nodes.h"
+#include "liropt/passes.h"
+
+// Rounds of a loop that compute with the results of the last round can start all the rest before.
+// Sums are put together in the order in which their terms are ready, so that as little as possible
+// waits for the last round.
+namespace rung {
+namespace {
+
+constexpr size_t maximumTerms = 16;
+
+struct SumState {
+  LirOptimizer& optimizer;
+  FunctionNodes nodes{};
+  FunctionColumn<int32_t> uses{nodes};
+  FunctionColumn<Id<LirNode>> user{nodes};  // the last one
+  /// How long the value has to wait for the last round. 0: not at all.
+  FunctionColumn<int32_t> wait{nodes};
+};
+
+/// A sum of more than two terms, or a bit operation on them.
+struct Terms {
+  std::vector<Id<LirNode>> terms{};
+  std::vector<Id<LirNode>> sums{};  // but the last
+};
+
+bool isOrderFree(const LirNode& node) {
+  return node.kind == LirOpKind::Add || node.kind == LirOpKind::Xor || node.kind == LirOpKind::Or ||
+         node.kind == LirOpKind::And;
+}
+
+bool isShift(const LirNode& node) {
+  return node.kind == LirOpKind::ShiftLeft || node.kind == LirOpKind::LogicalShiftRight;
+}
+
+int32_t latencyOf(const LirNode& node) {
+  if (isDivision(node.kind)) return 12;
+  switch (node.kind) {
+    case LirOpKind::Truncate:
+    case LirOpKind::Phi: return 0;
+    case LirOpKind::Load: return 4;
+    case LirOpKind::Multiply: return 3;
+    default: return 1;
+  }
+}
+
+int32_t waitOf(const SumState& state, Id<LirNode> id) {
+  int32_t longest = 0;
+  for (Id<LirNode> value : lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, id))) {
+    longest = std::max(longest, state.wait[value]);
+  }
+  return longest > 0 ? longest + latencyOf(nodeAt(state.optimizer, id)) : 0;
+}
+
+/// Whether the phi is no counter, whose next value is always ready early.
+bool waitsForRound(const LirOptimizer& optimizer, Id<LirNode> phi) {
+  for (Id<LirNode> value : lirOperands(optimizer.module, nodeAt(optimizer, phi))) {
+    const LirNode& next = nodeAt(optimizer, value);
+    if (next.kind == LirOpKind::Add && next.a == phi && isIntConstant(optimizer, next.b)) {
+      return false;
+    }
+  }
+  return true;
+}
+
+/// Takes the sum apart where nobody else needs what lies between. Two shifts may turn a value
+/// together.
+void collectTerms(const SumState& state, Id<LirNode> sum, const std::vector<Id<LirNode>>& before,
+                  Terms& found) {
+  const LirNode& node = nodeAt(state.optimizer, sum);
+  for (Id<LirNode> value : {node.a, node.b}) {
+    const LirNode& inner = nodeAt(state.optimizer, value);
+    bool isPart =
+        inner.kind == node.kind && inner.type == node.type && state.uses[value] == 1 &&
+        !(isShift(nodeAt(state.optimizer, inner.a)) && isShift(nodeAt(state.optimizer, inner.b))) &&
+        std::find(before.rbegin(), before.rend(), value) != before.rend();
+    if (isPart) {
+      collectTerms(state, value, before, found);
+      found.sums.push_back(value);
+    } else {
+      found.terms.push_back(value);
+    }
+  }
+}
+
+/// `before` are the nodes of the block before the sum. The parts of the sum move to their end.
+bool orderSum(SumState& state, Id<LirNode> sum, std::vector<Id<LirNode>>& before) {
+  LirOptimizer& optimizer = state.optimizer;
+  const LirNode& node = nodeAt(optimizer, sum);
+  if (!isOrderFree(node) || state.wait[sum] == 0) return false;
+  if (state.uses[sum] == 1) {
+    const LirNode& user = nodeAt(optimizer, state.user[sum]);
+    if (user.kind == node.kind && user.type == node.type) return false;  // which takes it apart
+  }
+  Terms found;
+  collectTerms(state, sum, before, found);
+  if (found.sums.empty() || found.terms.size() > maximumTerms) return false;
+  std::vector<std::pair<int32_t, size_t>> order;
+  for (Id<LirNode> term : found.terms) order.emplace_back(state.wait[term], order.size());
+  std::sort(order.begin(), order.end());
+  std::vector<Id<LirNode>> terms;
+  for (auto [ready, place] : order) terms.push_back(found.terms[place]);
+  int32_t wait = state.wait[terms[0]];
+  for (size_t i = 1; i < terms.size(); i++) {
+    wait = std::max(wait, state.wait[terms[i]]);
+    wait += wait > 0;
+  }
+  if (wait >= state.wait[sum]) return false;
+  // Constants stand behind other terms.
+  if (isIntConstant(optimizer, terms[0])) std::swap(terms[0], terms[1]);
+  std::erase_if(before, [&found](Id<LirNode> id) {
+    return std::find(found.sums.begin(), found.sums.end(), id) != found.sums.end();
+  });
+  found.sums.push_back(sum);
+  for (size_t i = 0; i < found.sums.size(); i++) {
+    LirNode& part = nodeAt(optimizer, found.sums[i]);
+    part.a = i == 0 ? terms[0] : found.sums[i - 1];
+    part.b = terms[i + 1];
+    state.wait[found.sums[i]] = waitOf(state, found.sums[i]);
+    if (found.sums[i] != sum) before.push_back(found.sums[i]);
+  }
+  return true;
+}
+
+}  // namespace
+
+bool orderSums(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  if (!hasReturningEdge(optimizer.graph)) return false;
+  DominatorTree tree = computeDominators(optimizer);
+  std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
+  LoopNest nest = findLoopNest(optimizer, loops);
+  SumState state{optimizer};
+  state.nodes.moveTo(optimizer.module, optimizer.function);
+  state.uses.restart(0);
+  state.user.restart({});
+  state.wait.restart(0);
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+      state.uses[value]++;
+      state.user[value] = node;
+    }
+  });
+  bool changed = false;
+  for (int block : tree.order) {
+    int loop = nest.innermost[size_t(block)];
+    if (loop < 0) continue;
+    bool isHeader = loops[size_t(loop)].header == block;
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+    std::vector<Id<LirNode>> ordered;
+    for (Id<LirNode> id : nodes) {
+      bool isRoundPhi = isHeader && nodeAt(optimizer, id).kind == LirOpKind::Phi;
+      state.wait[id] = isRoundPhi ? waitsForRound(optimizer, id) : waitOf(state, id);
+      changed |= orderSum(state, id, ordered);
+      ordered.push_back(id);
+    }
+    nodes = std::move(ordered);
+  }
+  return changed;
+}
+
+}  // namespace rung
