@@ -222,10 +222,14 @@ Id<IrLocal> lowerConditionValue(LoweringState& state, Id<SyntaxNode> node) {
   return result;
 }
 
+namespace {
+
 bool isEmptyText(const LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   return syntax.kind == NodeKind::StringExpr && syntax.text.view().empty();
 }
+
+}  // namespace
 
 Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
   const SyntaxNode& syntax = syntaxOf(state, node);

@@ -118,6 +118,7 @@ void finishFunction(LirOptimizer& optimizer) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "sinkLoads", sinkLoads);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);

@@ -122,6 +122,8 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Moves loads of loops to the only block that needs them, when control may also pass it by.
+bool sinkLoads(LirOptimizer& optimizer);
 /// Computes floats two at a time that go the same way to neighbouring places in memory.
 bool pairFloats(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
