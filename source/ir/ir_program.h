@@ -71,7 +71,9 @@ enum class IrNodeKind : uint8_t {
   Load,      // result = what (address) points to; see `IrProgram::inlineListLoads`
   Store,     // (address, value)
   Field,     // result = field `target` of (object)
-  Allocate,  // result = new object of the type `type`; (pool) when it is made in one
+  // result = new object of the type `type`; (pool) when it is made in one, which holds the object at
+  // once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on
+  Allocate,
   Free,      // (object): frees its memory; last step of a record's destroy helper
   Call,      // result = `target`, an IrFunction, of (arguments); `type` is the result type
   // result = slot `target` of the interface `type`, that of operand 0, of (object, arguments)

@@ -46,6 +46,8 @@ bool numberValues(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+/// Computes floats two at a time that go the same way to neighbouring places in memory.
+bool pairFloats(LirOptimizer& optimizer);
 /// Lets divisions by constants that round down need no correction.
 bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes
@@ -59,6 +61,8 @@ bool shareDivisions(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// Moves loads of loops to the only block that needs them, when control may also pass it by.
+bool sinkLoads(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
@@ -108,9 +112,6 @@ bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
-/// Leads control past branches whose outcome is known where it comes from, also when other values
-/// meet in front of them.
-bool bypassKnownBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -122,10 +123,9 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
-/// Moves loads of loops to the only block that needs them, when control may also pass it by.
-bool sinkLoads(LirOptimizer& optimizer);
-/// Computes floats two at a time that go the same way to neighbouring places in memory.
-bool pairFloats(LirOptimizer& optimizer);
+/// Lets small loops keep what they store for the rounds that read it. Equal values must have one
+/// node, and loops be rotated.
+bool carryStoredValues(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
