@@ -113,7 +113,7 @@ extend Runtime:
 
     # Writes zeros up to `end`, rounded up to a whole word, which the block always has.
     clear_words(start=int, end=int):
-        if end - start > 256:
+        if comptime.virtual_machine or end - start > 256:
             Memory.fill_memory(start, 0, end - start)
         else:
             at = start

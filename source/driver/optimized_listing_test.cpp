@@ -94,8 +94,6 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
            {"Main_nearest", "branch", 5, 3},
-           // What an inlined call found, or that it found nothing, is not asked again.
-           {"Main_total", "branch", 2, 7},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
@@ -156,9 +154,11 @@ TEST(OptimizedListing, TellsRareFunctions) {
   lowerProgramOf("many_tasks", module);
   runLirOptimizer(module, {});
   const std::pair<const char*, bool> functions[] = {
-      {"rt_Runtime_rt_fail", true},       {"rt_Runtime_append_caller_position", true},
-      {"rt_Runtime_inflate", true},       {"rt_Runtime_rt_fiber_suspend", false},
-      {"rt_Runtime_set_capacity", false}, {"rt_entry", false},
+      {"rt_Runtime_rt_fail", true},
+      {"rt_Runtime_inflate", true},
+      {"rt_Runtime_rt_fiber_suspend", false},
+      {"rt_Runtime_set_capacity", false},
+      {"rt_entry", false},
       {"app_main_Main_init", false},
   };
   for (auto [name, isRare] : functions) {

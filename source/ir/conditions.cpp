@@ -164,6 +164,11 @@ Id<IrLocal> lowerRecordComparison(LoweringState& state, Id<SyntaxNode> node) {
   return negateIf(state, isNegated, result, location);
 }
 
+bool isEmptyText(const LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  return syntax.kind == NodeKind::StringExpr && syntax.text.view().empty();
+}
+
 }  // namespace
 
 void lowerCondition(LoweringState& state, Id<SyntaxNode> node, int32_t trueBlock,
@@ -220,11 +225,6 @@ Id<IrLocal> lowerConditionValue(LoweringState& state, Id<SyntaxNode> node) {
   }
   state.block = join;
   return result;
-}
-
-bool isEmptyText(const LoweringState& state, Id<SyntaxNode> node) {
-  const SyntaxNode& syntax = syntaxOf(state, node);
-  return syntax.kind == NodeKind::StringExpr && syntax.text.view().empty();
 }
 
 Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {

@@ -17,6 +17,7 @@ constexpr size_t maximumTextSize = 8;
 constexpr size_t maximumAppends = 16;  // in a loop; outside of such loops, in a function
 constexpr size_t maximumObjects = 4;   // that a loop appends to
 constexpr int maximumAdditions = 16;   // between an object and an address in it
+constexpr int maximumWay = 8;          // blocks from where a list is made to the loop that fills it
 
 struct AppendCall {
   Id<LirBlock> block{};
@@ -36,6 +37,8 @@ struct AppendingLoop {
   Id<LirNode> limit{};
   bool isTestedBehind = false;  // the first round comes without a test
   int filler = -1;              // the byte that makes up what it pushes, when it does nothing else
+  bool hasRoom = false;         // each round finds room for its push; see `writeRounds`
+  int64_t firstCount = -1;      // how many elements the list has before the loop; -1: unknown
 };
 
 struct AppendState {
@@ -175,11 +178,20 @@ struct OtherUses {
   bool refuse = false;
 };
 
+/// Whether a load at this offset in a list reads what the loop can keep of it.
+bool readsKeptWord(const LirNode& load, int64_t offset) {
+  if (offset == ListObject::data) return load.type == Pointer;
+  return load.type == Int64 && (offset == ListObject::count || offset == ListObject::capacity);
+}
+
 void noteLoad(const AppendState& state, const AppendingLoop& found, const LirNode& load,
               OtherUses& uses) {
   const LirOptimizer& optimizer = state.optimizer;
   SplitAddress place = placeInObject(optimizer, load.a);
-  uses.refuse |= place.base == found.object;
+  if (place.base == found.object) {
+    uses.refuse |= found.isText || !readsKeptWord(load, place.offset);
+    return;
+  }
   LirOpKind kind = nodeAt(optimizer, place.base).kind;
   if (found.isText || kind == LirOpKind::StackSlot || kind == LirOpKind::SymbolAddress) return;
   // The library itself reads headers by ordinary loads.
@@ -218,7 +230,7 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
         case LirOpKind::Call:  // an append, perhaps of the object itself
           if (argumentOf(optimizer, id, 1) == found.object) return false;
           continue;
-        case LirOpKind::Load: noteLoad(state, found, node, uses); break;
+        case LirOpKind::Load: noteLoad(state, found, node, uses); continue;
         case LirOpKind::Store:
           uses.refuse |= isMarked(node) || placeInObject(optimizer, node.b).base == found.object;
           break;
@@ -229,11 +241,12 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
         case LirOpKind::Switch: return false;
         default: break;
       }
+      if (placeInObject(optimizer, id).base != id) continue;  // the uses of the address count
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-        uses.refuse |= value == found.object;
+        uses.refuse |= placeInObject(optimizer, value).base == found.object;
       }
-      if (uses.refuse) return false;
     }
+    if (uses.refuse) return false;
   }
   return !uses.readsHeaders || isPrivateList(state, index, found.object);
 }
@@ -379,6 +392,68 @@ void examineCounter(const AppendState& state, int index, std::span<AppendingLoop
   for (size_t i = 0; i < found.size(); i++) found[i].filler = fillers[i];
 }
 
+/// The only block outside of the loop that leads to its header; -1 when there are several.
+int entryOf(const AppendState& state, int index) {
+  int entry = -1;
+  for (int block : state.optimizer.graph.predecessors[size_t(state.loops[size_t(index)].header)]) {
+    if (state.isInLoop(block, index)) continue;
+    if (entry >= 0) return -1;
+    entry = block;
+  }
+  return entry;
+}
+
+/// How many elements a list has before the loop that was made a short way before it; -1 when that
+/// is not known.
+int64_t countBefore(const AppendState& state, int index, Id<LirNode> list) {
+  const LirOptimizer& optimizer = state.optimizer;
+  if (!isPrivateList(state, index, list)) return -1;
+  int64_t count = 0;
+  int block = state.loops[size_t(index)].header;
+  for (int i = 0; i < maximumWay; i++) {
+    const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
+    block = i == 0 ? entryOf(state, index) : before.size() == 1 ? before[0] : -1;
+    if (block < 0) return -1;
+    const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+    for (size_t at = nodes.size(); at-- > 0;) {
+      if (nodes[at] == list) return count;
+      const LirNode& node = nodeAt(optimizer, nodes[at]);
+      if (node.kind == LirOpKind::Store && placeInObject(optimizer, node.b).base == list) return -1;
+      std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, node);
+      if (node.kind != LirOpKind::Call || arguments.empty() || arguments[0] != list) continue;
+      if (pushedBytes(optimizer, nodes[at]) == 0) return -1;
+      count++;
+    }
+  }
+  return -1;
+}
+
+/// Whether all that the loop does with lists is one push to each in each round, so that it can run
+/// for as many rounds as there is room.
+bool pushesOnceEachRound(const AppendState& state, int index,
+                         std::span<const AppendingLoop> found) {
+  const LirOptimizer& optimizer = state.optimizer;
+  if (!optimizer.known.listReserve || found[0].isTestedBehind || found[0].filler >= 0) return false;
+  bool isOnce = std::all_of(found.begin(), found.end(), [&](const AppendingLoop& object) {
+    return object.pushesEachRound == 1 && object.calls.size() == 1 &&
+           state.nest.innermost[size_t(optimizer.blockPosition[object.calls[0].block])] == index;
+  });
+  if (!isOnce) return false;
+  const NaturalLoop& loop = *found[0].loop;
+  return std::none_of(loop.blocks.begin(), loop.blocks.end(), [&](int block) {
+    const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+    return std::any_of(nodes.begin(), nodes.end(), [&](Id<LirNode> id) {
+      const LirNode& load = nodeAt(optimizer, id);
+      if (load.kind != LirOpKind::Load) return false;
+      SplitAddress place = placeInObject(optimizer, load.a);
+      return (block == loop.header || place.offset == ListObject::capacity) &&
+             std::any_of(found.begin(), found.end(), [&place](const AppendingLoop& object) {
+               return object.object == place.base;
+             });
+    });
+  });
+}
+
 // --- New code ---
 
 /// Appends nodes to blocks of the current function.
@@ -421,6 +496,13 @@ struct KeptState {
   Id<LirNode> characters{};  // of the string
   Id<LirNode> capacity{};    // of a string that must not be changed in place: -1
   Id<LirNode> data{};
+  Id<LirNode> distance{};  // of a list with room in each round: from the counter to its size
+};
+
+/// How a loop goes on that has run for as many rounds as there was room.
+struct RoundsWithRoom {
+  Id<LirBlock> again{};
+  std::vector<Id<LirNode>> phis{};  // there, for those of the loop's header
 };
 
 void writeText(Writer& writer, std::string_view text, Id<LirNode> place) {
@@ -499,17 +581,6 @@ void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept
   endText(writer, text, lirLoad(module, Pointer, kept.data), size,
           lirLoad(module, Int64, kept.characters));
   lirBranch(module, next);
-}
-
-/// The only block outside of the loop that leads to its header; -1 when there are several.
-int entryOf(const AppendState& state, int index) {
-  int entry = -1;
-  for (int block : state.optimizer.graph.predecessors[size_t(state.loops[size_t(index)].header)]) {
-    if (state.isInLoop(block, index)) continue;
-    if (entry >= 0) return -1;
-    entry = block;
-  }
-  return entry;
 }
 
 /// A bound of the loop. Constants may stand in no block yet.
@@ -659,17 +730,171 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   return kept;
 }
 
-/// Writes the state back on every way out of the loop behind which somebody may read it.
+/// Lets the loop read the header of its list from the slots.
+void readKeptState(const AppendState& state, const AppendingLoop& loop, const KeptState& kept) {
+  LirOptimizer& optimizer = state.optimizer;
+  for (int block : loop.loop->blocks) {
+    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      LirNode& load = nodeAt(optimizer, id);
+      if (load.kind != LirOpKind::Load) continue;
+      SplitAddress place = placeInObject(optimizer, load.a);
+      if (place.base != loop.object) continue;
+      load.a = place.offset == ListObject::count      ? kept.size
+               : place.offset == ListObject::capacity ? kept.capacity
+                                                      : kept.data;
+      load.code = 0;  // an ordinary load
+    }
+  }
+}
+
+/// At the start of a round, and behind the last one, the counter tells the size of the list.
+void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  Id<LirNode> distance = lirLoad(writer.module, Int64, kept.distance);
+  lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
+}
+
+/// Gives the header's values that come from `from` phis of their own in the current block, where
+/// control also comes back from behind the loop.
+void writeOuterPhis(Writer& writer, Id<LirBlock> header, Id<LirBlock> from, Id<LirBlock> end,
+                    RoundsWithRoom& rounds) {
+  LirOptimizer& optimizer = writer.optimizer;
+  rounds.again = writer.module.currentBlock;
+  for (Id<LirNode> phi : lirBlockPhis(writer.module, header)) {
+    Id<LirNode> value = lirPhiValueFor(writer.module, nodeAt(optimizer, phi), end);
+    Id<LirNode> outer = lirNewNode(writer.module, LirOpKind::Phi, nodeAt(optimizer, phi).type);
+    setPhiIncoming(optimizer, outer, {from}, {value});
+    removePhiIncoming(optimizer, phi, end);
+    addPhiIncoming(optimizer, phi, end, outer);
+    rounds.phis.push_back(outer);
+  }
+}
+
+/// Lets the list grow, and `lastRound` come down to the round for which it then has no room.
+void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, Id<LirNode> counter,
+              Id<LirNode> lastRound) {
+  LowIrModule& module = writer.module;
+  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
+  };
+  Id<LirNode> distance = lirLoad(module, Int64, kept.distance);
+  Id<LirNode> needed = writer.add(boundBefore(writer, loop.limit), distance);
+  lirCallFunction(module, writer.optimizer.known.listReserve, {loop.object, needed});
+  Id<LirNode> full = subtract(writer.word(loop.object, ListObject::capacity), distance);
+  Id<LirNode> last = lirLoad(module, Int64, lastRound);
+  // As distances from the counter, which cannot overflow.
+  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, subtract(last, counter),
+                                    subtract(full, counter));
+  lirStore(module, Int64, lirSelect(module, fits, last, full, Int64), lastRound);
+}
+
+/// Lets the lists grow before a loop that pushes to each of them once in each round, and the loop
+/// run only as long as there is room: then it comes back here. So it needs no tests for room.
+std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop> loops,
+                                   Id<LirBlock> from, RoundsWithRoom& rounds) {
+  LowIrModule& module = writer.module;
+  LirOptimizer& optimizer = writer.optimizer;
+  const AppendingLoop& first = loops[0];
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(first.loop->header)];
+  Id<LirBlock> end = beginBefore(writer, *first.loop, from);
+  std::vector<KeptState> kept;
+  for (size_t i = 0; i < loops.size(); i++) {
+    kept.push_back({.size = writer.slot(), .data = writer.slot(), .distance = writer.slot()});
+  }
+  Id<LirNode> lastRound = writer.slot();
+
+  // The counter and the size of a list grow together, so that their distance stays the same.
+  Id<LirNode> isThere;  // none when that is known
+  Id<LirBlock> again = writer.block();
+  Id<LirBlock> before = writer.block();
+  auto storeDistance = [&](const AppendingLoop& loop, const KeptState& state, Id<LirNode> count) {
+    lirStore(module, Int64,
+             lirNewNode(module, LirOpKind::Subtract, Int64, count, boundBefore(writer, loop.start)),
+             state.distance);
+  };
+  if (canBeNull(optimizer, first)) {  // then it is the only one
+    storeDistance(first, kept[0], writer.number(0));
+    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, first.object).type, 0);
+    isThere = writer.compare(LirCompareCode::NotEqual, first.object, null);
+    writer.require(isThere, before);
+  }
+  for (size_t i = 0; i < loops.size(); i++) {
+    storeDistance(loops[i], kept[i],
+                  loops[i].firstCount >= 0 ? writer.number(loops[i].firstCount)
+                                           : writer.word(loops[i].object, ListObject::count));
+  }
+  lirBranch(module, before);
+  writer.begin(before);
+  lirBranch(module, again);
+
+  writer.begin(again);
+  writeOuterPhis(writer, header, before, end, rounds);
+  std::span<const Id<LirNode>> phis = lirBlockPhis(module, header);
+  auto place = std::find(phis.begin(), phis.end(), first.counter) - phis.begin();
+  Id<LirNode> counter = rounds.phis[size_t(place)];
+  Id<LirNode> limit = boundBefore(writer, first.limit);
+  lirStore(module, Int64, limit, lastRound);
+  if (isThere) {
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
+    writer.require(isThere, end);
+  }
+  Id<LirBlock> ready = writer.block();
+  writer.require(writer.compare(LirCompareCode::SignedLess, counter, limit), ready);
+  for (size_t i = 0; i < loops.size(); i++) makeRoom(writer, loops[i], kept[i], counter, lastRound);
+  lirBranch(module, ready);
+  writer.begin(ready);
+  for (size_t i = 0; i < loops.size(); i++) {
+    lirStore(module, Pointer, writer.word(loops[i].object, ListObject::data, Pointer),
+             kept[i].data);
+  }
+  lirBranch(module, end);
+  writer.begin(end);
+  lirBranch(module, header);
+
+  // The header only tests whether to go on, so that the loop can be rotated.
+  Id<LirNode> choice = blockTerminator(optimizer, header);
+  nodesOf(optimizer, header).pop_back();
+  writer.begin(header);
+  nodeAt(optimizer, choice).a =
+      writer.compare(LirCompareCode::SignedLess, first.counter, lirLoad(module, Int64, lastRound));
+  nodesOf(optimizer, header).push_back(choice);
+  Id<LirBlock> body = nodeAt(optimizer, choice).target;
+  Id<LirBlock> start = writer.block();
+  replaceTarget(optimizer, choice, body, start);
+  replacePhiBlocks(optimizer, body, header, start);
+  writer.begin(start);
+  for (size_t i = 0; i < loops.size(); i++) writeSize(writer, loops[i], kept[i]);
+  lirBranch(module, body);
+  return kept;
+}
+
+/// Behind the loop, goes back to `writeRounds` when rounds are left. The current block holds what
+/// is done there before; it leads to `target`.
+void writeReturn(Writer& writer, const AppendingLoop& loop, const RoundsWithRoom& rounds,
+                 Id<LirBlock> target) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.loop->header)];
+  std::span<const Id<LirNode>> phis = lirBlockPhis(writer.module, header);
+  for (size_t i = 0; i < phis.size(); i++) {
+    addPhiIncoming(optimizer, rounds.phis[i], writer.module.currentBlock, phis[i]);
+  }
+  Id<LirNode> isLeft =
+      writer.compare(LirCompareCode::SignedLess, loop.counter, boundBefore(writer, loop.limit));
+  lirCondBranch(writer.module, isLeft, rounds.again, target);
+}
+
+/// Writes the state back on every way out of the loop. `rounds` is given for the first object of a
+/// loop that runs as long as there is room.
 void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& loop,
-                const KeptState& kept) {
+                const KeptState& kept, const RoundsWithRoom* rounds) {
   LirOptimizer& optimizer = writer.optimizer;
   int index = int(loop.loop - state.loops.data());
   for (int position : loop.loop->blocks) {
     Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
     Id<LirNode> last = blockTerminator(optimizer, block);
     const LirNode node = nodeAt(optimizer, last);
+    bool countsRounds = loop.hasRoom && position == loop.loop->header;
     for (Id<LirBlock> target : {node.target, node.falseTarget}) {
-      if (!target) continue;
+      if (!target || (countsRounds && target == node.target)) continue;
       bool isNew = target.index >= optimizer.blockPosition.size();
       int next = isNew ? -1 : optimizer.blockPosition[target];
       if (next >= 0 && (state.isInLoop(next, index) || isPlainFailure(optimizer, target))) continue;
@@ -678,9 +903,14 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       replaceTarget(optimizer, last, target, exit);
       replacePhiBlocks(optimizer, target, block, end);
       writer.begin(exit);
+      if (countsRounds) writeSize(writer, loop, kept);
       storeState(writer, loop, kept, end);
       writer.begin(end);
-      lirBranch(writer.module, target);
+      if (rounds != nullptr && countsRounds) {
+        writeReturn(writer, loop, *rounds, target);
+      } else {
+        lirBranch(writer.module, target);
+      }
     }
   }
 }
@@ -692,9 +922,11 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   Id<LirNode> list = loop.object;
   Id<LirNode> count =
       kept != nullptr ? lirLoad(module, Int64, kept->size) : writer.word(list, ListObject::count);
-  Id<LirNode> capacity = kept != nullptr ? lirLoad(module, Int64, kept->capacity)
-                                         : writer.word(list, ListObject::capacity);
-  writer.require(writer.compare(LirCompareCode::SignedLess, count, capacity), slow);
+  if (!loop.hasRoom) {
+    Id<LirNode> capacity = kept != nullptr ? lirLoad(module, Int64, kept->capacity)
+                                           : writer.word(list, ListObject::capacity);
+    writer.require(writer.compare(LirCompareCode::SignedLess, count, capacity), slow);
+  }
   Id<LirNode> data = kept != nullptr ? lirLoad(module, Pointer, kept->data)
                                      : writer.word(list, ListObject::data, Pointer);
   int size = pushedBytes(writer.optimizer, call);
@@ -772,6 +1004,7 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
 
   std::vector<Id<LirBlock>>& blocks = module.functions[optimizer.function].blocks;
   blocks.push_back(rest);
+  if (loop.hasRoom) return;
   blocks.push_back(slow);
   writer.begin(slow);
   if (kept != nullptr) {
@@ -816,7 +1049,14 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
     if (state.isInKeptLoop(loop) || entryOf(state, loop) < 0) continue;
     std::vector<AppendingLoop> appending = examineLoop(state, loop);
     if (appending.empty()) continue;
-    if (!appending[0].isText) examineCounter(state, loop, appending);
+    if (!appending[0].isText) {
+      examineCounter(state, loop, appending);
+      bool hasRoom = pushesOnceEachRound(state, loop, appending);
+      for (AppendingLoop& object : appending) {
+        object.hasRoom = hasRoom;
+        if (hasRoom) object.firstCount = countBefore(state, loop, object.object);
+      }
+    }
     state.isKept[size_t(loop)] = 1;
     found.push_back(std::move(appending));
   }
@@ -867,9 +1107,12 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   Id<LirBlock> currentBlock = module.currentBlock;
   Writer writer{optimizer, module};
   std::vector<std::vector<KeptState>> kept;
-  for (const std::vector<AppendingLoop>& loops : found) {
-    int entry = entryOf(state, int(loops[0].loop - state.loops.data()));
-    kept.push_back(writeEntry(writer, loops, optimizer.graph.blocks[size_t(entry)]));
+  std::vector<RoundsWithRoom> rounds(found.size());
+  for (size_t i = 0; i < found.size(); i++) {
+    int entry = entryOf(state, int(found[i][0].loop - state.loops.data()));
+    Id<LirBlock> from = optimizer.graph.blocks[size_t(entry)];
+    kept.push_back(found[i][0].hasRoom ? writeRounds(writer, found[i], from, rounds[i])
+                                       : writeEntry(writer, found[i], from));
   }
   reserveAll(writer, state, growing);
   struct KeptAppend {
@@ -879,7 +1122,9 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   Map<Id<LirNode>, KeptAppend> keptAppends;
   for (size_t i = 0; i < found.size(); i++) {
     for (size_t j = 0; j < found[i].size(); j++) {
-      writeExits(writer, state, found[i][j], kept[i][j]);
+      if (!found[i][j].isText) readKeptState(state, found[i][j], kept[i][j]);
+      bool comesBack = found[i][j].hasRoom && j == 0;
+      writeExits(writer, state, found[i][j], kept[i][j], comesBack ? &rounds[i] : nullptr);
       for (auto [block, call] : found[i][j].calls) {
         keptAppends.add(call, {&found[i][j], &kept[i][j]});
       }

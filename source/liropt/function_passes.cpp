@@ -64,12 +64,10 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 
 void finishFunction(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify);
-  if (changed) mergeEqualValues(optimizer);
-  if (runPass(
-          optimizer, "shortenAppends",
-          [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
-    changed = true;
+  bool changed = runPass(
+      optimizer, "shortenAppends", [](LirOptimizer& state) { return shortenAppends(state, true); },
+      simplify);
+  if (changed) {
     mergeEqualValues(optimizer);
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
@@ -111,6 +109,7 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
   }
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (!changed) return;

@@ -371,6 +371,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
       id == module.suspendFunction || id == optimizer.known.stringAppend ||
+      id == optimizer.known.listNew ||
       facts.pushedBytes >
           0 ||  // `shortenAppends` looks for these calls, `pairSines` for the others
       id == optimizer.known.sine ||

@@ -106,9 +106,6 @@ bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
-/// Leads control past branches whose outcome is known where it comes from, also when other values
-/// meet in front of them.
-bool bypassKnownBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -120,6 +117,9 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Lets small loops keep what they store for the rounds that read it. Equal values must have one
+/// node, and loops be rotated.
+bool carryStoredValues(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.

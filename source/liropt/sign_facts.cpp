@@ -158,20 +158,24 @@ bool isSameValue(const FactState& state, Id<LirNode> u, Id<LirNode> v) {
 
 bool isNonNegative(FactState& state, Id<LirNode> value, int depth = 0);
 
+/// A number from 0 to `maximumBound` that is above the value, as its type reads it with a sign, in
+/// the block; -1 when none is known.
+int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block);
+
 /// A number that is above the value where the compare holds; -1 when it says nothing of that kind.
-int64_t boundFromCompare(const FactState& state, Compare compare, Id<LirNode> value) {
+int64_t boundFromCompare(FactState& state, Compare compare, Id<LirNode> value, int depth) {
   if (!compare.a) return -1;
   if (compare.b == value) compare = compare.swapped();
-  if (compare.a != value || !state.isNumber(compare.b)) return -1;
+  if (compare.a != value) return -1;
+  if (compare.code == SignedLess && state.at(compare.b).kind == LirOpKind::Phi) {
+    return upperBound(state, compare.b, depth, -1);
+  }
+  if (!state.isNumber(compare.b)) return -1;
   int64_t limit = state.number(compare.b);
   if (limit < 0 || limit >= maximumBound) return -1;
   if (compare.code == SignedLess) return limit;
   return compare.code == SignedLessOrEqual || compare.code == Equal ? limit + 1 : -1;
 }
-
-/// A number from 0 to `maximumBound` that is above the value, as its type reads it with a sign, in
-/// the block; -1 when none is known.
-int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block);
 
 int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   if (const int64_t* known = state.bounds.find(phi)) return *known;
@@ -182,7 +186,7 @@ int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   for (size_t i = 0; i < lirBlocks(state.optimizer.module, node).size() && bound >= 0; i++) {
     Id<LirBlock> source = lirBlocks(state.optimizer.module, node)[i];
     Id<LirNode> incoming = lirOperand(state.optimizer.module, node, int64_t(i));
-    int64_t found = boundFromCompare(state, edgeCompare(state, source, block), incoming);
+    int64_t found = boundFromCompare(state, edgeCompare(state, source, block), incoming, depth);
     if (found < 0) {
       found = upperBound(state, incoming, depth, state.optimizer.blockPosition[source]);
     }
@@ -190,6 +194,23 @@ int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   }
   state.bounds[phi] = bound;
   return bound;
+}
+
+/// Whether the node selects whichever of two numbers comes first behind a third one, and the first
+/// of them lies behind that. So ends a loop that runs as long as there is room.
+bool selectsNearer(const FactState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  Compare test = compareOf(state, node.a);
+  if (!test.a || test.code != UnsignedLess) return false;
+  const LirNode& first = state.at(test.a);
+  const LirNode& second = state.at(test.b);
+  return first.kind == LirOpKind::Subtract && second.kind == LirOpKind::Subtract &&
+         first.b == second.b && isSameValue(state, first.a, node.b) &&
+         isSameValue(state, second.a, node.c) &&
+         anyEntryCompare(state, state.positionOf(id), [&](const Compare& compare) {
+           return compare.code == SignedLess && compare.a == first.b &&
+                  isSameValue(state, compare.b, node.b);
+         });
 }
 
 int64_t boundAbove(int64_t highest) { return highest < maximumBound ? highest + 1 : -1; }
@@ -242,7 +263,8 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
     }
     case LirOpKind::Select: {
       int64_t b = boundOf(node.b);
-      int64_t c = b < 0 ? -1 : boundOf(node.c);
+      if (b < 0 || selectsNearer(state, id)) return b;
+      int64_t c = boundOf(node.c);
       return c < 0 ? -1 : std::max(b, c);
     }
     case LirOpKind::Phi: return boundOfPhi(state, id, depth);
@@ -255,7 +277,7 @@ int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block) {
   int64_t bound = -1;
   if (block >= 0 && !state.isNumber(value)) {
     anyEntryCompare(state, block, [&](const Compare& compare) {
-      return (bound = boundFromCompare(state, compare, value)) >= 0;
+      return (bound = boundFromCompare(state, compare, value, depth + 1)) >= 0;
     });
   }
   if (bound < 0) bound = boundOfOperation(state, value, depth + 1);

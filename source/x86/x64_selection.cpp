@@ -228,18 +228,24 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
       return storeResult(generator, id, place);
     }
   }
+  bool isSum = operation == X86Alu::Add || operation == X86Alu::Subtract;
+  bool addsNumber = isSum && isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN;
+  auto distance = int32_t(addsNumber ? generator.at(b).immediate : 0);
+  if (operation == X86Alu::Subtract) distance = -distance;
+  if (addsNumber && generator.at(a).kind == LirOpKind::SymbolAddress) {
+    int place = resultRegister(generator, id, rax);
+    emitLea(emitter, place, {.displacement = distance, .symbol = generator.at(a).symbol});
+    return storeResult(generator, id, place);
+  }
   int place = placeForSum(generator, id, a, b, scratch);
   // One instruction for the move and the sum.
   ValueLocation first = generator.locations[a];
   int base = first.kind == LocationKind::Register ? first.data
              : first.kind == LocationKind::Result ? int(rax)
                                                   : place;
-  bool isSum = operation == X86Alu::Add || operation == X86Alu::Subtract;
   if (isSum && base != place) {
-    if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
-      auto value = int32_t(generator.at(b).immediate);
-      emitLea(emitter, place,
-              {.base = base, .displacement = operation == X86Alu::Add ? value : -value});
+    if (addsNumber) {
+      emitLea(emitter, place, {.base = base, .displacement = distance});
       return storeResult(generator, id, place);
     }
     if (operation == X86Alu::Add && generator.locations[b].kind == LocationKind::Register) {
