@@ -131,6 +131,17 @@ TEST(OptimizedListing, ShowsEachPass) {
   }
 }
 
+/// Two neighbouring floats in one register, where the processor has them.
+TEST(OptimizedListing, PairsFloats) {
+  LowIrModule module;
+  lowerProgramOf("optimised_code", module);
+  runLirOptimizer(module, {.pairFloats = true});
+  EXPECT_EQ(verifyLowIr(module), "");
+  EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
+  EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
+  EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
+}
+
 /// A program has no code for sockets, callbacks or hosts that it never deals with.
 TEST(OptimizedListing, LeavesOutWhatWaitsForNothing) {
   for (bool hasSockets : {false, true}) {
