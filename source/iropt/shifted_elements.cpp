@@ -166,80 +166,107 @@ bool isHarmless(GapSearch& search, Id<IrNode> id) {
   }
 }
 
-/// Goes on behind the node at `start`. False when something could miss a reference.
-bool walkGap(GapSearch& search, int32_t block, size_t start, Numbers& numbers, Position gap) {
-  ReferenceState& state = search.state;
-  const std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
+enum class Gap : uint8_t { Open, Closed, Lost };
+
+/// The way of a gap through one block.
+struct GapWalk {
   struct Filling {
     Id<IrNode> copy{};
     Position from{};
   };
-  std::optional<Filling> filling;
-  const Replacement* open = nullptr;  // its store has filled the gap
-  for (size_t i = start; i < nodes.size(); i++) {
-    Id<IrNode> id = nodes[i];
-    if (state.nodeDeleted[id]) continue;
-    const IrNode& node = search.node(id);
-    if (node.destination == search.list.base) return false;
-    if (std::optional<Element> copied = findCopiedElement(search, id);
-        copied && copied->list == search.list) {
-      if (filling || open != nullptr) return false;
-      filling = Filling{id, numbers.of(copied->index)};
-    } else if (node.kind == IrNodeKind::Store) {
-      if (!isRefCountedType(state.context, currentLocalType(state, search.operand(id, 1))))
-        continue;
-      open = search.byStore.find(id);
-      std::optional<Element> place = findElement(search, search.operand(id, 0), id);
-      if (open == nullptr || !place || place->list != search.list ||
-          numbers.of(place->index) != gap ||
-          (filling && search.operand(id, 1) != search.node(filling->copy).destination)) {
-        return false;
-      }
-      continue;
-    } else if (node.kind == IrNodeKind::Release) {
-      if (open == nullptr || open->release != id) return false;
-      if (!filling) {
-        search.closed.push_back(*open);
-        search.blocks[size_t(block)].leavesOpen = false;
-        return true;
-      }
-      search.moves[filling->copy] = *open;
-      gap = filling->from;
-      filling.reset();
-      open = nullptr;
-    } else if (node.kind == IrNodeKind::Jump || node.kind == IrNodeKind::Branch) {
-      break;
-    } else if (!isHarmless(search, id)) {
-      return false;
+
+  GapSearch& search;
+  Numbers numbers;
+  Position gap{};
+  std::optional<Filling> filling{};  // copied, and on its way into the gap
+  const Replacement* filled{};       // its store has filled the gap, its release comes later
+};
+
+/// Only what is copied may go into a place, and only into the gap.
+bool stepOverStore(GapWalk& walk, Id<IrNode> store) {
+  GapSearch& search = walk.search;
+  Id<IrLocal> value = search.operand(store, 1);
+  if (!isRefCountedType(search.state.context, currentLocalType(search.state, value))) return true;
+  walk.filled = search.byStore.find(store);
+  std::optional<Element> place = findElement(search, search.operand(store, 0), store);
+  return walk.filled != nullptr && place && place->list == search.list &&
+         walk.numbers.of(place->index) == walk.gap &&
+         (!walk.filling || value == search.node(walk.filling->copy).destination);
+}
+
+Gap stepOver(GapWalk& walk, Id<IrNode> id) {
+  GapSearch& search = walk.search;
+  const IrNode& node = search.node(id);
+  if (node.destination == search.list.base) return Gap::Lost;
+  if (node.kind == IrNodeKind::Store) return stepOverStore(walk, id) ? Gap::Open : Gap::Lost;
+  if (node.kind == IrNodeKind::Release) {
+    if (walk.filled == nullptr || walk.filled->release != id) return Gap::Lost;
+    const Replacement& replacement = *std::exchange(walk.filled, nullptr);
+    if (!walk.filling) {
+      search.closed.push_back(replacement);
+      return Gap::Closed;
     }
-    if (node.destination) numbers.write(id);
+    search.moves[walk.filling->copy] = replacement;
+    walk.gap = walk.filling->from;
+    walk.filling.reset();
+    return Gap::Open;
   }
-  if (filling || open != nullptr) return false;
+  std::optional<Element> copied = findCopiedElement(search, id);
+  if (copied && copied->list == search.list) {
+    if (walk.filling || walk.filled != nullptr) return Gap::Lost;
+    walk.filling = {id, walk.numbers.of(copied->index)};
+  } else if (!isHarmless(search, id)) {
+    return Gap::Lost;
+  }
+  if (node.destination) walk.numbers.write(id);
+  return Gap::Open;
+}
+
+bool enterBlock(GapSearch& search, int32_t block, const std::vector<Distance>& known);
+
+/// Goes on behind the node at `start`. False when something could miss a reference.
+bool walkGap(GapWalk& walk, int32_t block, size_t start) {
+  GapSearch& search = walk.search;
+  const ReferenceState& state = search.state;
+  const std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
+  for (size_t i = start; i < nodes.size(); i++) {
+    IrNodeKind kind = search.node(nodes[i]).kind;
+    if (kind == IrNodeKind::Jump || kind == IrNodeKind::Branch) break;
+    if (state.nodeDeleted[nodes[i]]) continue;
+    Gap gap = stepOver(walk, nodes[i]);
+    if (gap != Gap::Open) return gap == Gap::Closed;
+  }
+  if (walk.filling || walk.filled != nullptr) return false;
   search.blocks[size_t(block)].leavesOpen = true;
   std::vector<Distance> known;
-  for (const auto& [local, position] : numbers.positions) {
-    if (position.root == gap.root) known.push_back({local, gap.distance - position.distance});
+  for (const auto& [local, position] : walk.numbers.positions) {
+    if (position.root != walk.gap.root) continue;
+    known.push_back({local, walk.gap.distance - position.distance});
   }
-  for (int32_t next : state.successors[size_t(block)]) {
-    GapBlock& row = search.blocks[size_t(next)];
-    std::vector<Distance> common = known;
-    if (row.isEntered) {
-      std::erase_if(common, [&](const Distance& distance) {
-        return std::find(row.gap.begin(), row.gap.end(), distance) == row.gap.end();
-      });
-      if (common.size() == row.gap.size()) continue;
-    }
-    row.isEntered = true;
-    row.gap = std::move(common);
-    if (row.gap.empty() || ++search.walks > maximumWalks) return false;
-    Numbers inside{state};
-    Position entered{++inside.roots, 0};
-    for (const Distance& distance : row.gap) {
-      inside.positions[distance.local] = {entered.root, -distance.distance};
-    }
-    if (!walkGap(search, next, 0, inside, entered)) return false;
+  const std::vector<int32_t>& next = state.successors[size_t(block)];
+  return std::all_of(next.begin(), next.end(),
+                     [&](int32_t successor) { return enterBlock(search, successor, known); });
+}
+
+/// Walks through the block unless all that is known about the gap was known there before.
+bool enterBlock(GapSearch& search, int32_t block, const std::vector<Distance>& known) {
+  GapBlock& row = search.blocks[size_t(block)];
+  std::vector<Distance> common = known;
+  if (row.isEntered) {
+    std::erase_if(common, [&](const Distance& distance) {
+      return std::find(row.gap.begin(), row.gap.end(), distance) == row.gap.end();
+    });
+    if (common.size() == row.gap.size()) return true;
   }
-  return true;
+  row.isEntered = true;
+  row.gap = std::move(common);
+  if (row.gap.empty() || ++search.walks > maximumWalks) return false;
+  GapWalk walk{search, {search.state}};
+  walk.gap = {++walk.numbers.roots, 0};
+  for (const Distance& distance : row.gap) {
+    walk.numbers.positions[distance.local] = {walk.gap.root, -distance.distance};
+  }
+  return walkGap(walk, block, 0);
 }
 
 /// No way comes into a block with the gap open and another with the gap closed.
@@ -280,15 +307,15 @@ void moveFrom(GapSearch& search, Id<IrNode> copy) {
   search.closed.clear();
   search.calls.clear();
   search.walks = 0;
-  Numbers numbers{state};
+  GapWalk walk{search, {state}};
   const std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
   auto position = size_t(state.nodePosition[copy]);
   for (size_t i = 0; i < position; i++) {
-    if (search.node(nodes[i]).destination) numbers.write(nodes[i]);
+    if (search.node(nodes[i]).destination) walk.numbers.write(nodes[i]);
   }
-  if (!walkGap(search, block, position + 1, numbers, numbers.of(element->index)) ||
-      search.moves.empty() || search.closed.empty() || !areWaysAlike(search, block) ||
-      !leaveCallsAlone(search)) {
+  walk.gap = walk.numbers.of(element->index);
+  if (!walkGap(walk, block, position + 1) || search.moves.empty() || search.closed.empty() ||
+      !areWaysAlike(search, block) || !leaveCallsAlone(search)) {
     return;
   }
   for (const Replacement& last : search.closed) takeFromPlace(state, copy, last);

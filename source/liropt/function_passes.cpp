@@ -142,6 +142,12 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
   }
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
+  if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    changed = true;
+  }
+  changed |= runPass(optimizer, "sinkLoads", sinkLoads);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);

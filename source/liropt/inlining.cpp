@@ -282,12 +282,13 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   facts.mayFail = false;
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
-      id == module.suspendFunction || id == optimizer.known.stringAppend ||
-      id == optimizer.known.listNew ||
-      facts.pushedBytes >
-          0 ||  // `shortenAppends` looks for these calls, `pairSines` for the others
-      id == optimizer.known.sine ||
-      id == optimizer.known.cosine) {
+      id == module.suspendFunction) {
+    return -1;
+  }
+  // `shortenAppends` looks for the calls of the first three, `pairSines` for the others.
+  const KnownFunctions& known = optimizer.known;
+  if (id == known.stringAppend || id == known.listNew || facts.pushedBytes > 0 ||
+      id == known.sine || id == known.cosine) {
     return -1;
   }
   int64_t cost = 0;

@@ -5,6 +5,7 @@
 
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_verifier.h"
+#include "support/map.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -16,6 +17,7 @@ struct ParameterFacts {
   bool isOnlyRead = false;
   bool escapes = true;       // the address may be known to others afterwards
   int64_t writtenBytes = 0;  // always written as a whole before anything is read
+  bool isPrivate = false;    // nobody else can touch the memory before the function returns
 };
 
 /// What a call may write that its caller can read.
@@ -81,6 +83,7 @@ struct LirOptimizerOptions {
   bool rotateLoops = true;       // for targets with 64-bit pointers
   bool makeSwitches = false;     // chains of compares become switches in the end
   bool keepLoopHeaders = false;  // for the web, whose loops have one entry each
+  bool pairFloats = false;       // for x64
   InlineThresholds thresholds = inlineThresholds(6);
   // To find the pass behind a wrong program:
   bool verifyPasses = false;     // ends the compiler at the first one that leaves a fault
@@ -113,6 +116,7 @@ struct LirOptimizer {
   Column<LirNode, int32_t> mark{};                // work space of one pass at a time
   int32_t lastMark = 0;                           // so that `mark` need not be cleared
   std::vector<Id<LirNode>> newConstants{};        // stand in no block yet
+  Set<Id<LirNode>> privateSlots{};                // see `findPrivateSlots`
   int64_t passCount = 0;                          // over all functions
   LirPlaces places{};                             // while passes are verified
 };

@@ -326,6 +326,7 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
   DominatorTree tree = computeDominators(optimizer);
   std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
   if (loops.empty()) return false;
+  findPrivateSlots(optimizer);
   std::vector<std::pair<size_t, size_t>> order;  // inner loops are smaller and come first
   for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].blocks.size(), i);
   std::sort(order.begin(), order.end());

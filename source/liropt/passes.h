@@ -49,6 +49,8 @@ bool numberValues(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+/// Computes floats two at a time that go the same way to neighbouring places in memory.
+bool pairFloats(LirOptimizer& optimizer);
 /// Lets divisions by constants that round down need no correction.
 bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes
@@ -62,6 +64,8 @@ bool shareDivisions(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// Moves loads of loops to the only block that needs them, when control may also pass it by.
+bool sinkLoads(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
@@ -90,6 +94,8 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Finds the stack slots whose addresses nobody else gets to know, for `mayChange`.
+void findPrivateSlots(LirOptimizer& optimizer);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
 /// except those of an allocator, which reuses the memory behind the very same pointer.
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);

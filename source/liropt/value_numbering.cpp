@@ -198,10 +198,13 @@ namespace {
 
 /// The stack slot in which the address lies, at any distance from its start; none for others.
 Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset) {
-    address = nodeAt(optimizer, address).a;
+  for (;;) {
+    const LirNode& node = nodeAt(optimizer, address);
+    if (node.kind == LirOpKind::StackSlot) return address;
+    Id<LirNode> argument = returnedArgument(optimizer, address);
+    if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) return {};
+    address = argument ? argument : node.a;
   }
-  return nodeAt(optimizer, address).kind == LirOpKind::StackSlot ? address : Id<LirNode>{};
 }
 
 }  // namespace
@@ -218,7 +221,9 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   if (load.isTyped && store.isTyped && load.type != store.type) return false;
   Id<LirNode> toSlot = slotOf(optimizer, to.base);
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
-  return !toSlot || !fromSlot || toSlot == fromSlot;
+  if (toSlot && fromSlot) return toSlot == fromSlot;
+  Id<LirNode> slot = toSlot ? toSlot : fromSlot;
+  return !slot || !optimizer.privateSlots.contains(slot);
 }
 
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -263,6 +268,7 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node) {
 
 bool removeRedundantLoads(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  findPrivateSlots(optimizer);
   const BlockGraph& graph = optimizer.graph;
   DominatorTree tree;
   std::vector<NaturalLoop> loops;
