@@ -76,6 +76,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_skipped", "store i16 31096,", 0, 1},
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
+           {"Main_halves", "rt_list_push", 2, 0},
            {"Main_doubled", "rt_list_reserve", 0, 0},
            // It fills the room at once when it pushes the same bytes in each round.
            {"Main_repeated", "intrinsic none fill", 0, 3},
@@ -128,6 +129,17 @@ TEST(OptimizedListing, ShowsEachPass) {
       EXPECT_EQ(countInListing(module, c.function, c.text), c.after) << c.function << c.text;
     }
   }
+}
+
+/// Two neighbouring floats in one register, where the processor has them.
+TEST(OptimizedListing, PairsFloats) {
+  LowIrModule module;
+  lowerProgramOf("optimised_code", module);
+  runLirOptimizer(module, {.pairFloats = true});
+  EXPECT_EQ(verifyLowIr(module), "");
+  EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
+  EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
+  EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.

@@ -449,6 +449,30 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
   }
 }
 
+void selectJoinedFloats(X64Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  if (node.a != node.b && isIn(generator, node.b, place)) place = 0;
+  loadFloat(generator, place, node.a);
+  if (node.a == node.b) {
+    emitUnpcklpd(emitter, place, place);
+  } else if (std::optional<X86Memory> memory = floatInMemory(generator, node.b)) {
+    emitMovhpdLoad(emitter, place, *memory);
+  } else {
+    emitUnpcklpd(emitter, place, floatIn(generator, node.b, 1));
+  }
+  storeFloat(generator, id, place);
+}
+
+void selectPairItem(X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  loadFloat(generator, place, node.a);
+  if (node.code != 0) emitUnpckhpd(generator.emitter, place, place);
+  storeFloat(generator, id, place);
+}
+
 // --- Memory ---
 
 void selectLoad(X64Generator& generator, Id<LirNode> id) {
