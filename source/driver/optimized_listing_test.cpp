@@ -76,6 +76,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_skipped", "store i16 31096,", 0, 1},
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
+           {"Main_halves", "rt_list_push", 2, 0},
            {"Main_doubled", "rt_list_reserve", 0, 0},
            // It fills the room at once when it pushes the same bytes in each round.
            {"Main_repeated", "intrinsic none fill", 0, 3},

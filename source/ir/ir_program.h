@@ -52,7 +52,9 @@ enum class IrNodeKind : uint8_t {
   // unsigned values as the same bits. In `real`: floats. In `string`: strings. With `isZero`, or a
   // nullable type: the zero or null value.
   Constant,
-  Copy,          // result = (source)
+  // result = (source). `integer` 1: the reference comes along, out of the place that the source was
+  // read from; the place gets another value before anybody misses it.
+  Copy,
   CopyRetain,    // result = (source), one reference more
   Retain,        // (value): one reference more
   Release,       // (value): one reference less
@@ -367,6 +369,9 @@ std::vector<Id<IrNode>>& irBlockNodes(IrProgram& program, Id<IrFunction> functio
 std::vector<int32_t> irSuccessors(const IrProgram& program, const IrFunction& function,
                                   int32_t position);
 Id<Type> irLocalType(const IrProgram& program, Id<IrFunction> function, Id<IrLocal> local);
+inline bool takesFromPlace(const IrNode& node) {
+  return node.kind == IrNodeKind::Copy && node.integer == 1;
+}
 Id<IrString> internIrString(IrProgram& program, Text text);
 bool isOwnedParameter(const IrFunction& function, size_t position);
 /// The node takes over the reference that the operand at the position holds.

@@ -20,16 +20,25 @@ struct ParameterFacts {
   bool isPrivate = false;    // nobody else can touch the memory before the function returns
 };
 
+/// What a call may write that its caller can read.
+struct MemoryWrites {
+  bool isUnknown = true;  // anything
+  uint8_t types = 0;      // in ordinary stores: a bit for each `LirValueType`; None: not `isTyped`
+
+  bool any() const { return isUnknown || types != 0; }
+};
+
 enum class ReferenceRole : uint8_t { None, Retain, Release };
 
 struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
   // Calls that end the program do not count for the first two.
-  bool isLeaf = false;        // makes no call and runs no intrinsic
-  bool isQuick = false;       // tests something first, and makes calls only where it then returns
-  bool mayFail = false;       // has such calls
-  bool isPure = false;        // has no effect but its result
+  bool isLeaf = false;   // makes no call and runs no intrinsic
+  bool isQuick = false;  // tests something first, and makes calls only where it then returns
+  bool mayFail = false;  // has such calls
+  bool isPure = false;   // has no effect but its result
+  MemoryWrites writes{};
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown

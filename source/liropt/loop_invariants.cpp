@@ -43,8 +43,8 @@ struct CurrentLoop {
   int preheader = 0;
   std::vector<uint8_t> contains{};
   std::vector<int> blocks{};
-  std::vector<Id<LirNode>> stores{};
-  bool writesElsewhere = false;  // by other means than stores
+  std::vector<Id<LirNode>> writers{};  // stores, and calls of which is known what they write
+  bool writesAnything = false;
   std::vector<int> latches{};
   std::vector<int> innerLatches{};  // of the loops inside
   std::vector<LoopExit> exits{};
@@ -102,10 +102,12 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
       if (nodeAt(optimizer, node).kind == LirOpKind::Store || fillsOwnSlot(optimizer, node)) {
-        current.stores.push_back(node);
-      } else {
-        current.writesElsewhere |= mayWriteMemory(optimizer, node);
+        current.writers.push_back(node);
+        continue;
       }
+      MemoryWrites writes = writesOf(optimizer, node);
+      current.writesAnything |= writes.isUnknown;
+      if (writes.types != 0) current.writers.push_back(node);
     }
   }
   return current;
@@ -185,17 +187,45 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAc
   return false;
 }
 
+/// Whether the first value is always known before the second one.
+bool comesBefore(const HoistState& state, Id<LirNode> first, Id<LirNode> second) {
+  int before = state.positionOf(first);
+  int behind = state.positionOf(second);
+  if (first == second || before < 0 || behind < 0 ||
+      std::max(before, behind) >= state.blockCount()) {
+    return false;
+  }
+  if (before != behind) return state.tree.dominates(before, behind);
+  const std::vector<Id<LirNode>>& nodes =
+      state.optimizer.module.blocks[state.blockAt(before)].nodes;
+  auto place = std::find(nodes.begin(), nodes.end(), first);
+  return std::find(place, nodes.end(), second) != nodes.end();
+}
+
+/// Whether one of the two is an object that the library made when the other one was known already.
+bool areApart(const HoistState& state, Id<LirNode> a, Id<LirNode> b) {
+  auto isNew = [&](Id<LirNode> object, Id<LirNode> other) {
+    Id<LirFunction> callee = calleeFunction(state.optimizer, object);
+    return callee && state.optimizer.facts[callee].makesObject && comesBefore(state, other, object);
+  };
+  return isNew(a, b) || isNew(b, a);
+}
+
 bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirOptimizer& optimizer = state.optimizer;
   const LirNode& load = nodeAt(optimizer, id);
-  if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
+  if (loop.writesAnything || isInLoop(state, loop, load.a)) return false;
   MemoryAccess access = accessOf(optimizer, load);
   if (block != loop.header && !isInEachRound(state, loop, block, true) &&
       !isReadable(state, loop, access)) {
     return false;
   }
-  return std::none_of(loop.stores.begin(), loop.stores.end(),
-                      [&](Id<LirNode> store) { return mayChange(optimizer, store, access); });
+  return std::none_of(loop.writers.begin(), loop.writers.end(), [&](Id<LirNode> writer) {
+    const LirNode& node = nodeAt(optimizer, writer);
+    return mayChange(optimizer, writer, access) &&
+           !(node.kind == LirOpKind::Store &&
+             areApart(state, splitAddress(optimizer, node.b).base, access.address.base));
+  });
 }
 
 enum class Move : uint8_t {

@@ -38,13 +38,14 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
-  const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque,
-               makesObject, pushedBytes, role, countedType, parameters, returnedParameter] =
-      optimizer.facts[id];
+  const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, writes, noReturn, addressTaken,
+               isOpaque, makesObject, pushedBytes, role, countedType, parameters,
+               returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
   mixValue(hasher, std::min<int64_t>(callSites, 3));
+  mixValue(hasher, int64_t(writes.isUnknown) << 8 | writes.types);
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);

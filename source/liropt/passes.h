@@ -39,6 +39,9 @@ bool foldConstants(LirOptimizer& optimizer);
 bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that gives the letter of a text at an index. It stays the same as
+/// long as the text is there.
+bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
 /// Uses what branches prove about numbers: marks divisions of what is not negative, and decides
@@ -97,6 +100,7 @@ void findPrivateSlots(LirOptimizer& optimizer);
 /// except those of an allocator, which reuses the memory behind the very same pointer.
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
 /// Of nodes other than stores.
+MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> node);
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
@@ -161,11 +165,22 @@ bool pairSines(LirOptimizer& optimizer);
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
-/// A copy of the body of a small function that calls itself; empty for all others.
+/// Whether the function calls the library for letters of texts.
+bool readsTexts(LirOptimizer& optimizer);
+enum class TextReads : uint8_t { InLoops, All };
+/// Reads each letter of a text once, and those of texts of one-byte letters without a call.
+bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
+/// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
+/// have one node.
+bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// Whether the function is small and calls itself so seldom that its body can stand in place of
+/// these calls.
+bool canHoldItself(LirOptimizer& optimizer);
+/// A copy of the body of such a function; empty for all others.
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
 bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
-/// Copies the first test of a function that calls itself in front of these calls, when it may then
+/// Copies the first tests of a function that calls itself in front of these calls, when it may then
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
@@ -184,7 +199,7 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
              const std::function<bool(LirOptimizer&)>& pass, AfterPass after = AfterPass::Nothing);
 
 /// The last step, when nobody copies the function any more.
-void finishFunction(LirOptimizer& optimizer);
+void finishFunction(LirOptimizer& optimizer, TextReads reads);
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);
 
