@@ -108,20 +108,24 @@ extend Runtime:
 
     rt_list_destroy(list=int):
         self.drop_elements(list)
-        if self.is_small(Memory.load_i64(list + ListObject.data)):
+        if self.may_wait(list):
             chain = self.spare_lists(Memory.load_i64(list + ListObject.element))
             Memory.store_64(list, Memory.load_i64(chain))
             Memory.store_64(chain, list)
         else:
             self.end_list(list)
 
-    # Whether there is a buffer that may wait with its list. One that another thread made goes back there.
-    is_small(buffer=int) -> bool:
+    # Whether there is a small buffer. What another thread made goes back there, where the next list will need it.
+    may_wait(list=int) -> bool:
+        buffer = Memory.load_i64(list + ListObject.data)
         if buffer == 0:
             return false
         number = Memory.load_u32(buffer + Object.block_class)
         when comptime.extra_pass:
-            number = number ^ Memory.load_i64(Machine.thread_block() + ThreadBlock.number) << 8
+            owner = Memory.load_i64(Machine.thread_block() + ThreadBlock.number)
+            if Memory.load_u32(list + Object.block_class) >> 8 != owner:
+                return false
+            number = number ^ owner << 8
         return number <= SpareLists.largest_class
 
     end_list(list=int):
