@@ -314,7 +314,11 @@ void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, 
     return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
   };
   Id<LirNode> distance = lirLoad(module, Int64, kept.distance);
+  // The next round needs room also where no number can say how many there are.
+  Id<LirNode> count = writer.add(counter, distance);
   Id<LirNode> needed = writer.add(limitOf(writer, loop), distance);
+  needed = lirSelect(module, writer.compare(LirCompareCode::SignedLess, count, needed), needed,
+                     writer.add(count, writer.number(1)), Int64);
   lirCallFunction(module, writer.optimizer.known.listReserve, {loop.object, needed});
   Id<LirNode> full = subtract(writer.word(loop.object, ListObject::capacity), distance);
   Id<LirNode> last = lirLoad(module, Int64, lastRound);
