@@ -128,7 +128,7 @@ extend Runtime:
             if Memory.load_u32(list + Object.block_class) >> 8 != owner:
                 return false
             number = number ^ owner << 8
-        return number <= SpareLists.smallest_class or number <= SpareLists.largest_class and not self.is_memory_growing()
+        return number <= SpareLists.largest_class and (number <= SpareLists.smallest_class or not self.is_memory_growing())
 
     # After the end of a region, for about as many lists as the next one can hold.
     is_memory_growing() -> bool:
