@@ -74,13 +74,13 @@ extend Runtime:
     hash_key(map=int, key=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
         kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.other:
+            return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
         if kind == KeyKind.text:
             return self.hash_text(Memory.load_i64(key))
         if kind == KeyKind.words:
             return self.hash_words(key, Memory.load_i64(description + TypeDescription.size))
-        if kind != KeyKind.other:
-            return self.hash_word(self.key_word(description, key))
-        return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
+        return self.hash_word(self.key_word(description, key))
 
     hash_word(value=int) -> int:
         return self.spread_word(value) | -0x8000000000000000
@@ -112,13 +112,13 @@ extend Runtime:
     find_entry(map=int, key=int, hash=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
         kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.other:
+            return self.find_compared_entry(map, key, hash)
         if kind == KeyKind.text:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
         if kind == KeyKind.words:
             return self.find_words_entry(map, key, hash)
-        if kind != KeyKind.other:
-            return self.find_word_entry(map, self.key_word(description, key), hash)
-        return self.find_compared_entry(map, key, hash)
+        return self.find_word_entry(map, self.key_word(description, key), hash)
 
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:

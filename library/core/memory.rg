@@ -89,13 +89,19 @@ extend Runtime:
         return result
 
     take_larger_block(number=int) -> int:
-        lists = Machine.thread_block() + ThreadBlock.free_blocks
         for i in range(number, min(number + 16, BlockClass.count)):
-            block = Memory.load_i64(lists + i * 8)
+            block = self.take_free_block(i)
             if block != 0:
-                Memory.store_64(lists + i * 8, Memory.load_i64(block))
                 return block
         return 0
+
+    # A free block of the class, or 0.
+    take_free_block(number=int) -> int:
+        list = Machine.thread_block() + ThreadBlock.free_blocks + number * 8
+        block = Memory.load_i64(list)
+        if block != 0:
+            Memory.store_64(list, Memory.load_i64(block))
+        return block
 
     move_large_block(block=int, old_class=int, new_class=int) -> int:
         header = Memory.load_u32(block + Object.block_class)
@@ -176,7 +182,12 @@ extend Runtime:
         else:
             if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
                 self.end_spare_lists()
-                region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
+                block = self.take_free_block(number)
+                if block != 0:
+                    return block
+                before = Memory.load_i64(thread + ThreadBlock.region_size)
+                Memory.store_64(thread + ThreadBlock.spare_pause, before / 32)
+                region = clamp(before * 2, 0x40000, 0x800000)
                 start = self.new_region(region)
                 Memory.store_64(thread + ThreadBlock.region_size, region)
                 Memory.store_64(thread + ThreadBlock.fresh_end, start + region)

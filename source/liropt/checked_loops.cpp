@@ -249,6 +249,7 @@ bool isConstantQuotient(const LirOptimizer& optimizer, Id<LirNode> value) {
   return isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0;
 }
 
+/// Reads what the test compares. False when nobody knows how large it becomes.
 bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
   bool isQuotient = isConstantQuotient(loop.optimizer, test.value);
@@ -256,6 +257,7 @@ bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (readSum(loop, isQuotient ? nodeAt(loop.optimizer, test.value).a : test.value, test.index)) {
     return test.index.counter && !(test.index.factor && (loop.step || isQuotient));
   }
+  if (test.code != LirCompareCode::UnsignedLess) return false;
   Id<LirNode> divisor = divisorOfRemainder(loop.optimizer, test.value);
   if (divisor && !isSteady(loop, divisor)) divisor = {};
   test.index = {.highest = highestValue(loop, test.value), .divisor = divisor};

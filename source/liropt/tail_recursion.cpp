@@ -99,7 +99,7 @@ bool returnsFlags(const LirOptimizer& optimizer) {
 }
 
 /// Lets the function return what its own call gives in place of a test that leads to 1 or 0.
-void returnTestedCalls(LirOptimizer& optimizer) {
+bool returnTestedCalls(LirOptimizer& optimizer) {
   std::vector<Id<LirBlock>> found;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
@@ -113,7 +113,7 @@ void returnTestedCalls(LirOptimizer& optimizer) {
       found.push_back(block);
     }
   }
-  if (found.empty() || !returnsFlags(optimizer)) return;
+  if (found.empty() || !returnsFlags(optimizer)) return false;
   for (Id<LirBlock> block : found) {
     const LirNode branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
     for (Id<LirBlock> target : {branch.target, branch.falseTarget}) {
@@ -127,6 +127,7 @@ void returnTestedCalls(LirOptimizer& optimizer) {
   growNodeTables(optimizer);
   buildBlockGraph(optimizer);
   removeUnreachableBlocks(optimizer);
+  return true;
 }
 
 /// The tail call of the block; its `call` is none when there is none.
@@ -421,15 +422,16 @@ void countRounds(LoopBuilder& loop, const std::vector<TailCall>& calls,
 
 bool eliminateTailRecursion(LirOptimizer& optimizer) {
   if (!canBecomeLoop(optimizer)) return false;
-  returnTestedCalls(optimizer);
+  bool changed = returnBehindCalls(optimizer);
+  changed |= returnTestedCalls(optimizer);
   LirOpKind operation = LirOpKind::Return;  // none yet
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
-  if (calls.empty()) return false;
+  if (calls.empty()) return changed;
 
   std::vector<Id<LirBlock>> copies;
   if (!endsSurely(optimizer, calls)) {
     // Copies of the body in place of its calls save more than a loop that counts its rounds.
-    if (countOwnCalls(optimizer) > int(calls.size()) && canHoldItself(optimizer)) return false;
+    if (countOwnCalls(optimizer) > int(calls.size()) && canHoldItself(optimizer)) return changed;
     copies = copyTailCalls(optimizer, calls);
   }
   optimizer.countsRounds = !copies.empty();

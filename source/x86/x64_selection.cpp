@@ -289,15 +289,17 @@ void selectShift(X64Generator& generator, Id<LirNode> id) {
   bool isConstant = generator.at(node.b).kind == LirOpKind::IntConstant;
   int place = resultRegister(generator, id, rax);
   if (!isConstant) loadInteger(generator, rcx, node.b);
-  if (shift == X86Shift::Left) {
+  // 32 bits move on their own; fewer than that need all above them in order.
+  bool isWide = sizeOf(node.type) != 4;
+  if (shift == X86Shift::Left || !isWide) {
     loadInteger(generator, place, node.a);
   } else {
     loadExtended(generator, place, node.a, shift == X86Shift::ArithmeticRight);
   }
   if (isConstant) {
-    emitShiftImm(emitter, shift, place, int(generator.at(node.b).immediate & 63));
+    emitShiftImm(emitter, shift, place, int(generator.at(node.b).immediate & 63), isWide);
   } else {
-    emitShiftCl(emitter, shift, place, true);
+    emitShiftCl(emitter, shift, place, isWide);
   }
   storeResult(generator, id, place);
 }
