@@ -11,6 +11,7 @@ struct CounterState {
   LirOptimizer& optimizer;
   DominatorTree tree;
   int32_t firstMark = 0;  // the mark of a node is this and the position of its block
+  Map<Id<LirNode>, std::vector<int>> users{};  // the blocks that use what may be a next value
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   const std::vector<Id<LirNode>>& nodesAt(int block) const {
@@ -31,6 +32,26 @@ bool uses(const LirOptimizer& optimizer, Id<LirNode> user, Id<LirNode> value) {
   return false;
 }
 
+bool isNextCounter(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& sum = nodeAt(optimizer, value);
+  return sum.kind == LirOpKind::Add && nodeAt(optimizer, sum.a).kind == LirOpKind::Phi &&
+         isIntConstant(optimizer, sum.b);
+}
+
+void findUsers(CounterState& state) {
+  for (int block = 0; block < state.optimizer.graph.size(); block++) {
+    for (Id<LirNode> node : state.nodesAt(block)) {
+      for (Id<LirNode> value :
+           lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, node))) {
+        if (!isNextCounter(state.optimizer, value)) continue;
+        state.users.add(value, {});
+        std::vector<int>& blocks = state.users[value];
+        if (blocks.empty() || blocks.back() != block) blocks.push_back(block);
+      }
+    }
+  }
+}
+
 /// Whether the round uses the counter behind its next value, which nothing behind the loop needs.
 bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
                Id<LirNode> next) {
@@ -49,14 +70,10 @@ bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> c
                                              [&](Id<LirNode> node) {
                                                return uses(state.optimizer, node, counter);
                                              });
-  if (!isUsedBehind) return false;
-  for (int block = 0; block < state.optimizer.graph.size(); block++) {
-    if (contains[size_t(block)]) continue;
-    for (Id<LirNode> node : state.nodesAt(block)) {
-      if (uses(state.optimizer, node, next)) return false;
-    }
-  }
-  return true;
+  const std::vector<int>* users = state.users.find(next);
+  return isUsedBehind && users != nullptr &&
+         std::all_of(users->begin(), users->end(),
+                     [&contains](int block) { return contains[size_t(block)] != 0; });
 }
 
 /// Computes the next value again before the test at the end of the round.
@@ -86,6 +103,7 @@ bool separateNextCounters(LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   if (!hasReturningEdge(graph)) return false;
   CounterState state{optimizer, computeDominators(optimizer), markPlaces(optimizer)};
+  findUsers(state);
   bool changed = false;
   for (const NaturalLoop& loop : findLoops(optimizer, state.tree)) {
     for (int back : graph.predecessors[size_t(loop.header)]) {
@@ -99,8 +117,7 @@ bool separateNextCounters(LirOptimizer& optimizer) {
           lirBlockPhis(optimizer.module, graph.blocks[size_t(loop.header)]);
       for (Id<LirNode> phi : std::vector(phis.begin(), phis.end())) {
         Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
-        const LirNode& sum = nodeAt(optimizer, next);
-        if (sum.kind != LirOpKind::Add || sum.a != phi || !isIntConstant(optimizer, sum.b) ||
+        if (!isNextCounter(optimizer, next) || nodeAt(optimizer, next).a != phi ||
             state.positionOf(next) < 0 || !needsBoth(state, loop, phi, next)) {
           continue;
         }
