@@ -92,9 +92,12 @@ extend Runtime:
 
     hash_words(start=int, size=int) -> int:
         hash = size
-        for at in range(0, size, 8):
-            hash = self.hash_step(hash ^ Memory.load_i64(start + at))
-        return self.hash_word(hash)
+        at = start
+        while at < start + size:
+            word = Memory.load_i64(at)
+            hash = self.hash_step(hash ^ word ^ (word >> 32 & 0xffffffff))
+            at += 8
+        return hash | -0x8000000000000000
 
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:
@@ -431,28 +434,23 @@ extend Runtime:
         self.rt_fail(self.take_text(builder), location)
 
     # The entry leaves the map before its key and value end.
-    rt_map_remove(map=int, key=int) -> bool:
-        hash = self.hash_key(map, key)
-        entry = self.find_entry(map, key, hash)
-        if entry == 0:
-            return false
+    rt_map_remove(map=int, entry=int):
         key_type = Memory.load_i64(map + MapObject.key)
         value_type = Memory.load_i64(map + MapObject.value)
         if not self.needs_release(key_type) and not self.needs_release(value_type):
-            self.take_out(map, hash, entry)
-            return true
-        size = self.entry_size(map)
-        removed = self.rt_memory_alloc(size)
-        Memory.copy_memory(removed, entry, size)
-        self.take_out(map, hash, entry)
-        self.release_value(key_type, removed + 8)
-        self.release_value(value_type, removed + self.value_offset(map))
-        self.rt_memory_free(removed)
-        return true
+            self.take_out(map, entry)
+        else:
+            size = self.entry_size(map)
+            removed = self.rt_memory_alloc(size)
+            Memory.copy_memory(removed, entry, size)
+            self.take_out(map, entry)
+            self.release_value(key_type, removed + MapEntry.key)
+            self.release_value(value_type, removed + self.value_offset(map))
+            self.rt_memory_free(removed)
 
     # The position is not used again, since a loop would take a new entry there for an old one.
-    take_out(map=int, hash=int, entry=int):
-        self.leave_slot(map, hash, entry)
+    take_out(map=int, entry=int):
+        self.leave_slot(map, entry)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
         first = Memory.load_u32(map + MapObject.first)
@@ -463,12 +461,12 @@ extend Runtime:
             Memory.store_32(map + MapObject.first, first)
 
     # Searches need not go on behind the slot when they end there.
-    leave_slot(map=int, hash=int, entry=int):
+    leave_slot(map=int, entry=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
         size = self.entry_size(map)
         before = Memory.load_i64(map + MapObject.entries) - size  # slots hold the position plus one
-        at = hash & mask
+        at = Memory.load_i64(entry) & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask
         is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0

@@ -84,7 +84,7 @@ TEST(OptimizedListing, ShowsEachPass) {
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
       // Whoever asks whether a key is there need not search for its value.
-      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 6, 3}}},
+      {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.

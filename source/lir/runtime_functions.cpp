@@ -136,7 +136,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapNew, {"rt_map_new", {Descriptor, Descriptor}, Object}},
     {F::MapSet, {"rt_map_set", {Object, Address, Address}}},
     {F::MapSetBorrowedKey, {"rt_map_set_borrowed_key", {Object, Address, Address}}},
-    {F::MapRemove, {"rt_map_remove", {Object, Address}, Int8}},
+    {F::MapRemove, {"rt_map_remove", {Object, Address}}},
     {F::MapFind, {"rt_map_find", {Object, Address}, Address}},
     {F::MapFindWord, {"rt_map_find_word", {Object, Int64}, Address}},
     {F::MapFindText, {"rt_map_find_text", {Object, String}, Address}},

@@ -23,6 +23,7 @@ struct SteadyIndex {
   int64_t growth = 0;
   Id<LirNode> factor{};  // none: 1
   std::vector<Id<LirNode>> addends{};
+  Id<LirNode> quotient{};  // the index when it is all that divided by a positive constant
   // In place of all that:
   Id<LirNode> highest{};  // what the index never exceeds
   Id<LirNode> divisor{};  // what it is a remainder of: it is below this if that is positive
@@ -238,10 +239,21 @@ bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
   return (isFirst || node.b == loop.counter) && isSteady(loop, index.factor);
 }
 
+/// Whether the value grows when its first operand does.
+bool isConstantQuotient(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind != LirOpKind::ArithmeticShiftRight && node.kind != LirOpKind::SignedDivide) {
+    return false;
+  }
+  return isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0;
+}
+
 bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
-  if (readSum(loop, test.value, test.index)) {
-    return test.index.counter && !(loop.step && test.index.factor);
+  bool isQuotient = isConstantQuotient(loop.optimizer, test.value);
+  if (isQuotient) test.index.quotient = test.value;
+  if (readSum(loop, isQuotient ? nodeAt(loop.optimizer, test.value).a : test.value, test.index)) {
+    return test.index.counter && !(test.index.factor && (loop.step || isQuotient));
   }
   Id<LirNode> divisor = divisorOfRemainder(loop.optimizer, test.value);
   if (divisor && !isSteady(loop, divisor)) divisor = {};
@@ -485,6 +497,10 @@ struct TestWriter {
     for (Id<LirNode> addend : index.addends) value = write(LirOpKind::Add, value, before(addend));
     return value;
   }
+  Id<LirNode> quotientOf(const SteadyIndex& index, Id<LirNode> value) {
+    const LirNode& quotient = nodeAt(loop.optimizer, index.quotient);
+    return write(quotient.kind, value, quotient.b);
+  }
 };
 
 /// The first value of each index that has a factor, by the test.
@@ -546,8 +562,13 @@ Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const Count
   }
   // The index grows by less than 2^62 on its way, so it passes every length that it exceeds.
   last = writer.indexAt(index, last);
-  writer.require(test.code, last, length);
   Id<LirNode> first = writer.indexAt(index, start);
+  if (index.quotient) {
+    writer.require(LirCompareCode::SignedLessOrEqual, first, last);
+    last = writer.quotientOf(index, last);
+    first = writer.quotientOf(index, first);
+  }
+  writer.require(test.code, last, length);
   bool hasSign = test.code == LirCompareCode::SignedLess;
   writer.require(hasSign ? LirCompareCode::SignedLessOrEqual : LirCompareCode::UnsignedLessOrEqual,
                  first, last);

@@ -185,6 +185,30 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAc
   return false;
 }
 
+/// Whether the first value is always known before the second one.
+bool comesBefore(const HoistState& state, Id<LirNode> first, Id<LirNode> second) {
+  int before = state.positionOf(first);
+  int behind = state.positionOf(second);
+  if (first == second || before < 0 || behind < 0 ||
+      std::max(before, behind) >= state.blockCount()) {
+    return false;
+  }
+  if (before != behind) return state.tree.dominates(before, behind);
+  const std::vector<Id<LirNode>>& nodes =
+      state.optimizer.module.blocks[state.blockAt(before)].nodes;
+  auto place = std::find(nodes.begin(), nodes.end(), first);
+  return std::find(place, nodes.end(), second) != nodes.end();
+}
+
+/// Whether one of the two is an object that the library made when the other one was known already.
+bool areApart(const HoistState& state, Id<LirNode> a, Id<LirNode> b) {
+  auto isNew = [&](Id<LirNode> object, Id<LirNode> other) {
+    Id<LirFunction> callee = calleeFunction(state.optimizer, object);
+    return callee && state.optimizer.facts[callee].makesObject && comesBefore(state, other, object);
+  };
+  return isNew(a, b) || isNew(b, a);
+}
+
 bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirOptimizer& optimizer = state.optimizer;
   const LirNode& load = nodeAt(optimizer, id);
@@ -194,8 +218,12 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
       !isReadable(state, loop, access)) {
     return false;
   }
-  return std::none_of(loop.stores.begin(), loop.stores.end(),
-                      [&](Id<LirNode> store) { return mayChange(optimizer, store, access); });
+  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {
+    const LirNode& node = nodeAt(optimizer, store);
+    return mayChange(optimizer, store, access) &&
+           !(node.kind == LirOpKind::Store &&
+             areApart(state, splitAddress(optimizer, node.b).base, access.address.base));
+  });
 }
 
 enum class Move : uint8_t {

@@ -115,7 +115,10 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
       if (same != known.end()) {
         optimizer.replacement[id] = same->value;
       } else {
-        remember({.address = {id}}, id);
+        // Values of the program and counts of references lie elsewhere than what is searched. A key
+        // at an address is such a value.
+        bool readsKey = calleeFunction(optimizer, id) == optimizer.known.mapFindWords;
+        remember({.address = {id}, .isTyped = !readsKey}, id);
       }
     } else {
       forgetChanged(optimizer, id, known);
@@ -210,6 +213,8 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {
   const LirNode& node = nodeAt(optimizer, writer);
   if (node.kind == LirOpKind::Store) return mayChange(optimizer, accessOf(optimizer, node), load);
+  Id<LirFunction> callee = calleeFunction(optimizer, writer);
+  if (callee && optimizer.facts[callee].role == ReferenceRole::Retain && load.isTyped) return false;
   if (!fillsOwnSlot(optimizer, writer)) return mayWriteMemory(optimizer, writer);
   return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;
 }

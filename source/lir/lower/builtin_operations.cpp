@@ -433,7 +433,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapLength: return loadHeaderWord(state, node, MapObject::count);
     case Op::MapSet: lowerMapSet(state, node); return {};
     case Op::MapGet: lowerMapGet(state, node); return {};
-    case Op::MapRemove: return call(Run::MapRemove, {value(0), slot(1)});
+    case Op::MapRemove: return lowerMapRemove(state, node);
     case Op::MapHas: return lowerMapHas(state, node);
     case Op::MapKeys: return call(Run::MapKeys, {value(0)});
     case Op::MapValues: return call(Run::MapValues, {value(0)});

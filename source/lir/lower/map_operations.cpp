@@ -114,6 +114,15 @@ Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
   return isNotNull(state, findMapEntry(state, node));
 }
 
+Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
+  Id<LirNode> entry = findMapEntry(state, node);
+  Id<LirNode> isThere = isNotNull(state, entry);
+  branchOn(state.module, isThere, [&] {
+    callRuntimeFunction(state, RuntimeFunction::MapRemove, {operandValue(state, node, 0), entry});
+  });
+  return isThere;
+}
+
 Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
   Id<LirNode> value = operandSlot(state, node, 2);
   if (hasWordEntries(state, operandType(state, node, 0))) return makeWordEntry(state, node, value);

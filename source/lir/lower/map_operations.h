@@ -9,6 +9,7 @@ namespace rung {
 void lowerMapSet(CodegenState& state, const IrNode& node);
 void lowerMapGet(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node);
 /// The address of a value that is new when the key was not there.
 Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node);
 /// The address of the value of a key that must be there.
