@@ -11,15 +11,14 @@ extend Runtime:
     rt_list_new(element=int) -> int:
         chain = self.spare_lists(element)
         list = Memory.load_i64(chain)
-        if list == 0:
-            return self.new_list(element)
-        Memory.store_64(chain, Memory.load_i64(list))
-        if Memory.load_i64(list + ListObject.element) != element:
+        if list != 0:
+            Memory.store_64(chain, Memory.load_i64(list))
+            if Memory.load_i64(list + ListObject.element) == element:
+                Memory.store_64(list, 1)
+                Memory.store_64(list + ListObject.count, 0)
+                return list
             self.end_list(list)
-            return self.new_list(element)
-        Memory.store_64(list, 1)
-        Memory.store_64(list + ListObject.count, 0)
-        return list
+        return self.new_list(element)
 
     # A list without a buffer.
     new_list(element=int) -> int:
@@ -100,12 +99,12 @@ extend Runtime:
         Memory.store_64(Memory.load_i64(list + ListObject.data) + count * 8, element)
         Memory.store_64(list + ListObject.count, count + 1)
 
-    # A loop that will push so many elements asks first, and may push none: a size that cannot be had
-    # is left to the pushes.
+    # A loop that will push so many elements asks first, and may push none. Where these are very many, there is
+    # only room for some more behind this.
     rt_list_reserve(list=int, capacity=int):
         old = Memory.load_i64(list + ListObject.capacity)
-        if capacity > old and capacity <= 0x1000000:
-            self.set_capacity(list, max(capacity, old * 2))
+        if capacity > old:
+            self.set_capacity(list, max(capacity if capacity <= 0x1000000 else 64, old * 2))
 
     rt_list_destroy(list=int):
         self.drop_elements(list)

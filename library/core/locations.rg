@@ -14,7 +14,7 @@ extend Runtime:
     append_position(builder=int, location=int):
         file = location >> 53 & 0x7ff
         if location == 0 or self.is_library_file(file):
-            self.append_caller_position(builder)
+            self.rt_append_caller_position(builder)
         else:
             self.append_place(builder, file, location >> 29 & 0xffffff, location >> 12 & 0x1ffff)
 
@@ -39,7 +39,7 @@ extend Runtime:
     when not comptime.is_web:
         # Walks up to the first call in a file that is not part of the library. A program without call sites
         # stays where it is: the frames of foreign code could lead anywhere.
-        append_caller_position(builder=int):
+        rt_append_caller_position(builder=int):
             if Memory.load_u32(Machine.location_table() + CodeTable.sites) == 0:
                 return
             thread = Machine.thread_block()

@@ -74,13 +74,13 @@ extend Runtime:
     hash_key(map=int, key=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
         kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.other:
+            return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
         if kind == KeyKind.text:
             return self.hash_text(Memory.load_i64(key))
         if kind == KeyKind.words:
             return self.hash_words(key, Memory.load_i64(description + TypeDescription.size))
-        if kind != KeyKind.other:
-            return self.hash_word(self.key_word(description, key))
-        return self.hash_word(Machine.call_function_1(Memory.load_i64(description + TypeDescription.hash), key))
+        return self.hash_word(self.key_word(description, key))
 
     hash_word(value=int) -> int:
         return self.spread_word(value) | -0x8000000000000000
@@ -112,13 +112,13 @@ extend Runtime:
     find_entry(map=int, key=int, hash=int) -> int:
         description = Memory.load_i64(map + MapObject.key)
         kind = Memory.load_u8(description + TypeDescription.key_kind)
+        if kind == KeyKind.other:
+            return self.find_compared_entry(map, key, hash)
         if kind == KeyKind.text:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
         if kind == KeyKind.words:
             return self.find_words_entry(map, key, hash)
-        if kind != KeyKind.other:
-            return self.find_word_entry(map, self.key_word(description, key), hash)
-        return self.find_compared_entry(map, key, hash)
+        return self.find_word_entry(map, self.key_word(description, key), hash)
 
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
@@ -235,10 +235,15 @@ extend Runtime:
 
     # A new last entry with its hash; the caller stores key and value.
     add_entry(map=int, hash=int) -> int:
-        bound = Memory.load_i64(map + MapObject.bound)
-        if bound == self.map_capacity(map):
+        if self.is_full(map):
             self.make_room(map)
-            bound = Memory.load_i64(map + MapObject.bound)
+        return self.append_entry(map, hash)
+
+    is_full(map=int) -> bool:
+        return Memory.load_i64(map + MapObject.bound) == self.map_capacity(map)
+
+    append_entry(map=int, hash=int) -> int:
+        bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
         Memory.store_64(entry, hash)
         numbers = Memory.load_i64(map + MapObject.numbers)
@@ -351,7 +356,8 @@ extend Runtime:
     fill_entry(map=int, entry=int, key=int, value=int):
         key_size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
         value_size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        Memory.store_64(entry + MapEntry.key, 0)
+        if key_size & 7 != 0:
+            Memory.store_64(entry + MapEntry.key, 0)
         Memory.copy_memory(entry + MapEntry.key, key, key_size)
         Memory.copy_memory(entry + self.value_offset(map), value, value_size)
 
@@ -388,14 +394,17 @@ extend Runtime:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
-            if borrowed != 0:
-                self.retain_value(Memory.load_i64(map + MapObject.key), key)
-            entry = self.add_entry(map, hash)
-            self.fill_entry(map, entry, key, default)
-        else:
-            if borrowed == 0:
-                self.release_value(Memory.load_i64(map + MapObject.key), key)
-            self.release_value(Memory.load_i64(map + MapObject.value), default)
+            return self.new_value(map, key, default, borrowed, hash)
+        if borrowed == 0:
+            self.release_value(Memory.load_i64(map + MapObject.key), key)
+        self.release_value(Memory.load_i64(map + MapObject.value), default)
+        return entry + self.value_offset(map)
+
+    new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
+        if borrowed != 0:
+            self.retain_value(Memory.load_i64(map + MapObject.key), key)
+        entry = self.add_entry(map, hash)
+        self.fill_entry(map, entry, key, default)
         return entry + self.value_offset(map)
 
     # The same where the value takes a word.
@@ -415,10 +424,16 @@ extend Runtime:
         return entry + MapEntry.value
 
     new_word_value(map=int, hash=int, key=int, value=int) -> int:
-        entry = self.add_entry(map, hash)
+        if self.is_full(map):
+            return self.new_value_with_room(map, hash, key, value)
+        entry = self.append_entry(map, hash)
         Memory.store_64(entry + MapEntry.key, key)
         Memory.store_64(entry + MapEntry.value, value)
         return entry + MapEntry.value
+
+    new_value_with_room(map=int, hash=int, key=int, value=int) -> int:
+        self.make_room(map)
+        return self.new_word_value(map, hash, key, value)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)

@@ -89,13 +89,19 @@ extend Runtime:
         return result
 
     take_larger_block(number=int) -> int:
-        lists = Machine.thread_block() + ThreadBlock.free_blocks
         for i in range(number, min(number + 16, BlockClass.count)):
-            block = Memory.load_i64(lists + i * 8)
+            block = self.take_free_block(i)
             if block != 0:
-                Memory.store_64(lists + i * 8, Memory.load_i64(block))
                 return block
         return 0
+
+    # A free block of the class, or 0.
+    take_free_block(number=int) -> int:
+        list = Machine.thread_block() + ThreadBlock.free_blocks + number * 8
+        block = Memory.load_i64(list)
+        if block != 0:
+            Memory.store_64(list, Memory.load_i64(block))
+        return block
 
     move_large_block(block=int, old_class=int, new_class=int) -> int:
         header = Memory.load_u32(block + Object.block_class)
@@ -113,7 +119,7 @@ extend Runtime:
 
     # Writes zeros up to `end`, rounded up to a whole word, which the block always has.
     clear_words(start=int, end=int):
-        if end - start > 256:
+        if comptime.virtual_machine or end - start > 256:
             Memory.fill_memory(start, 0, end - start)
         else:
             at = start
@@ -176,6 +182,9 @@ extend Runtime:
         else:
             if size > Memory.load_i64(thread + ThreadBlock.fresh_end) - start:
                 self.end_spare_lists()
+                block = self.take_free_block(number)
+                if block != 0:
+                    return block
                 region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
                 start = self.new_region(region)
                 Memory.store_64(thread + ThreadBlock.region_size, region)

@@ -74,7 +74,7 @@ extend Runtime:
 
     # Finds the first call in a file that is not part of the library. The page knows the places of the
     # calls; the free part of the save area takes them.
-    append_caller_position(builder=int):
+    rt_append_caller_position(builder=int):
         thread = Machine.thread_block()
         site = thread + ThreadBlock.call_site
         places = Memory.load_i64(thread + ThreadBlock.save_top)

@@ -35,15 +35,17 @@ extend Runtime:
         Memory.store_64(pool + PoolObject.plain, plain)
         return pool
 
-    rt_pool_alloc(pool=int) -> int:
+    # `held` is 1 when nothing runs before the object is made, so that the pool can hold it at once, else 0.
+    rt_pool_alloc(pool=int, held=int) -> int:
         object = Memory.load_i64(pool + PoolObject.next_object)
         if object == Memory.load_i64(pool + PoolObject.limit):
             object = self.add_chunk(pool)
         end = object + Memory.load_i64(pool + PoolObject.element_size)
         Memory.store_64(pool + PoolObject.next_object, end + PoolSlot.header_size)
+        Memory.store_64(pool + PoolObject.count, Memory.load_i64(pool + PoolObject.count) + held)
         Memory.store_64(object + PoolSlot.chunk, Memory.load_i64(pool + PoolObject.last_chunk))
-        Memory.store_32(object + Object.block_class, PoolSlot.in_chunk)
-        Memory.store_64(object, 1)
+        Memory.store_32(object + Object.block_class, PoolSlot.in_chunk + held * PoolSlot.held)
+        Memory.store_64(object, 1 + held)
         Memory.store_64(object + Object.description, Memory.load_i64(pool + PoolObject.record))
         self.clear_words(object + Object.first_field, end)
         return object

@@ -41,6 +41,16 @@ void selectConditionalBranch(Generator& generator, const LirNode& node) {
   emitJumpToBlock(generator, order.other);
 }
 
+/// For pairs of floats. The processor that has them declares functions of its own, which come first.
+template <typename Generator>
+void selectJoinedFloats(Generator&, Id<LirNode>) {
+  failCheck("this processor has no pairs of floats");
+}
+template <typename Generator>
+void selectPairItem(Generator&, Id<LirNode>) {
+  failCheck("this processor has no pairs of floats");
+}
+
 /// Whether the users of the value compute it, or there are none.
 inline bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
   const LirNode& node = plan.at(id);
@@ -100,6 +110,8 @@ void selectInstruction(Generator& generator, Id<LirNode> id) {
     case LirOpKind::FloatTruncate: return selectFloatConversion(generator, id);
     case LirOpKind::BitCast: return selectBitCast(generator, id);
     case LirOpKind::Select: return selectSelect(generator, id);
+    case LirOpKind::JoinFloats: return selectJoinedFloats(generator, id);
+    case LirOpKind::PairItem: return selectPairItem(generator, id);
     case LirOpKind::Call:
     case LirOpKind::CallIndirect: return selectCall(generator, id);
     case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);

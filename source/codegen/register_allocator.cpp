@@ -562,6 +562,9 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
 /// the function itself keeps one. A value without a register costs one for each use.
 int chooseRegister(AllocationState& state, const Candidate& candidate) {
   int64_t crossed = candidate.crossedWeight;
+  // Calls keep only the lower half of a register.
+  bool isPair = state.module.nodes[candidate.node].type == LirValueType::FloatPair;
+  if (isPair && crossed > 0) return noRegister;
   if (crossed > 0 && crossed < plainWeight) return chooseRegister(state, candidate, true);
   int result = chooseRegister(state, candidate, false);
   if (result == noRegister && crossed > 0 && crossed * 2 < candidate.weight) {

@@ -266,7 +266,8 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
     LirOptimizerOptions passes{
         .rotateLoops = gainsFromRotatedLoops(build.pair),
         .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
-        .keepLoopHeaders = isWeb};
+        .keepLoopHeaders = isWeb,
+        .pairFloats = !options.useVirtualMachine && build.pair.architecture == Architecture::X64};
     readPassLimit(passes);
     runLirOptimizer(module, passes, keptFunctions(build));
     if (const CodeCache* kept = keptFunctions(build)) {

@@ -37,7 +37,8 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Club.add", "copy_retain", "&Person owned"},        // callers hand their references on
       {"Ring.count", "release", "op87 borrowed"},          // an object behind a weak reference
       {"Diary.longest_gap", "copy_retain", "Entry view"},  // one element after the other
-      {"Diary.swap", "release", "copy"},                   // two elements change places
+      {"Diary.swap", "release", "copy taken"},             // two elements change places
+      {"Diary.sort", "release", "copy taken"},             // each element moves by one place
       {"Diary.add", "copy_retain", "Entry owned"},
       {"Diary.read_two", "call Diary.next", "Entry view"},
       {"Drawer", "list_new", "list_init_inline"},  // a list inside its object

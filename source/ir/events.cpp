@@ -171,10 +171,10 @@ void lowerOn(LoweringState& state, Id<SyntaxNode> statement) {
   }
   Id<Type> entryType = state.context.types[poolType].first;
   Id<IrLocal> entry = emitAllocate(state, entryType, {pool}, location);
+  state.program.nodes[lastNodeOfCurrentBlock(state)].integer = 1;
   state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   emitStore(state, emitFieldAddress(state, entry, 0, body.environmentType, location), environment,
             location);
-  emitOperation(state, BuiltinOperation::PoolAdd, {}, {entry}, location);
 
   auto store = [&](int which, Id<IrLocal> value) {
     storeMember(state, object.local, eventMember(state, event, which), value, location);

@@ -1,5 +1,7 @@
 #include "ir/function_bodies.h"
 
+#include <algorithm>
+
 #include "ir/emit.h"
 #include "ir/events.h"
 #include "ir/expressions.h"
@@ -62,6 +64,27 @@ void lowerFunctionBlock(LoweringState& state, Id<SyntaxNode> body) {
 /// Whether a task may end while it makes the object, whose `destroy` must not run then.
 bool mayBeCutShort(const Declaration& declaration) {
   return declaration.destructor && declaration.maySuspendWhenMade;
+}
+
+/// Whether no function of the program can run in the node.
+bool isSilent(const IrNode& node) {
+  switch (node.kind) {
+    case IrNodeKind::Constant:
+    case IrNodeKind::Copy:
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Default:
+    case IrNodeKind::Binary:
+    case IrNodeKind::Unary:
+    case IrNodeKind::Convert:
+    case IrNodeKind::LocalAddress:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::Store:
+    case IrNodeKind::Allocate:
+    case IrNodeKind::Wrap: return true;
+    // Such as a new list.
+    case IrNodeKind::Builtin: return node.operands.empty() && !operationFacts(node.builtin).waits;
+    default: return false;
+  }
 }
 
 void lowerMethodBody(LoweringState& state, Id<Function> id) {
@@ -260,6 +283,23 @@ void lowerDeclarationBodies(LoweringState& state, Id<Declaration> id) {
   row.lessThan = methodNamed(lessThanName);
 }
 
+/// The pool shows no object whose fields or `init` are at work.
+void holdMadeObject(LoweringState& state, const Declaration& declaration, Id<IrLocal> object,
+                    Id<IrNode> allocation) {
+  IrProgram& program = state.program;
+  bool isMadeAtOnce =
+      std::ranges::all_of(program.functions[state.function].blocks, [&](Id<IrBlock> block) {
+        return std::ranges::all_of(program.blocks[block].nodes,
+                                   [&](Id<IrNode> node) { return isSilent(program.nodes[node]); });
+      });
+  if (isMadeAtOnce) {
+    program.nodes[allocation].integer = 1;
+    return;
+  }
+  if (declaration.maySuspendWhenMade) emitExitCheck(state, declaration.location);
+  emitOperation(state, BuiltinOperation::PoolAdd, {}, {object}, declaration.location);
+}
+
 void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunction> function,
                           Id<IrLocal> pool) {
   const Declaration& declaration = state.context.declarations[id];
@@ -270,9 +310,11 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
   if (pool && !isReference) type = state.program.functions[function].resultType;
   Id<IrLocal> value;
   Id<IrLocal> base;
+  Id<IrNode> allocation;
   if (isReference || pool) {
     value = pool ? emitAllocate(state, type, {pool}, location)
                  : emitAllocate(state, type, {}, location);
+    allocation = lastNodeOfCurrentBlock(state);
     base = isReference ? value : payloadAddress(state, value, type, location);
   } else {
     value = emitDefault(state, type, Text(receiverName), location);
@@ -299,10 +341,7 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
     state.program.initialStores.add(lastNodeOfCurrentBlock(state));
   }
   state.unfinishedObject = {};
-  if (pool) {
-    if (declaration.maySuspendWhenMade) emitExitCheck(state, location);
-    emitOperation(state, BuiltinOperation::PoolAdd, {}, {value}, location);
-  }
+  if (pool) holdMadeObject(state, declaration, value, allocation);
   unpinTemporariesTo(state, 0);
   emitReturn(state, {value}, location);
 }

@@ -136,6 +136,9 @@ void appendDetails(std::string& text, const CompilationContext& context, const I
     case IrNodeKind::Compare:
       appendText(text, joinTexts(':', operatorTexts[node.operation]));
       break;
+    case IrNodeKind::Copy:
+      if (takesFromPlace(node)) text += " taken";
+      break;
     case IrNodeKind::FieldAddress:
     case IrNodeKind::Field: appendText(text, joinTexts(" .", node.target)); break;
     case IrNodeKind::Call:

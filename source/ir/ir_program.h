@@ -52,7 +52,9 @@ enum class IrNodeKind : uint8_t {
   // unsigned values as the same bits. In `real`: floats. In `string`: strings. With `isZero`, or a
   // nullable type: the zero or null value.
   Constant,
-  Copy,          // result = (source)
+  // result = (source). `integer` 1: the reference comes along, out of the place that the source was
+  // read from; the place gets another value before anybody misses it.
+  Copy,
   CopyRetain,    // result = (source), one reference more
   Retain,        // (value): one reference more
   Release,       // (value): one reference less
@@ -71,7 +73,9 @@ enum class IrNodeKind : uint8_t {
   Load,      // result = what (address) points to; see `IrProgram::inlineListLoads`
   Store,     // (address, value)
   Field,     // result = field `target` of (object)
-  Allocate,  // result = new object of the type `type`; (pool) when it is made in one
+  // result = new object of the type `type`; (pool) when it is made in one, which holds the object at
+  // once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on
+  Allocate,
   Free,      // (object): frees its memory; last step of a record's destroy helper
   Call,      // result = `target`, an IrFunction, of (arguments); `type` is the result type
   // result = slot `target` of the interface `type`, that of operand 0, of (object, arguments)
@@ -365,6 +369,9 @@ std::vector<Id<IrNode>>& irBlockNodes(IrProgram& program, Id<IrFunction> functio
 std::vector<int32_t> irSuccessors(const IrProgram& program, const IrFunction& function,
                                   int32_t position);
 Id<Type> irLocalType(const IrProgram& program, Id<IrFunction> function, Id<IrLocal> local);
+inline bool takesFromPlace(const IrNode& node) {
+  return node.kind == IrNodeKind::Copy && node.integer == 1;
+}
 Id<IrString> internIrString(IrProgram& program, Text text);
 bool isOwnedParameter(const IrFunction& function, size_t position);
 /// The node takes over the reference that the operand at the position holds.

@@ -139,22 +139,13 @@ void setNewValue(const Search& search, PathState& state, Id<IrLocal> local, bool
   if (search.isCounted[size_t(local.index)]) setValue(search, state, local, newValue(state, isOwn));
 }
 
-/// The value was read from a place, which has not got another one since.
-bool isInPlace(const PathState& state, int32_t value) {
-  for (const auto& loaded : state.loaded) {
-    if (loaded.value == value) return true;
-  }
-  return false;
-}
-
-/// Gives one reference of the local's value away. That of a place may go before the place gets
-/// another value.
+/// Gives one reference of the local's value away.
 void takeReference(Search& search, PathState& state, Id<IrNode> node, Id<IrLocal> local,
                    bool isRelease) {
   int32_t value = valueOf(state, local);
   if (value == noValue || !search.isCounted[size_t(local.index)]) return;
   TrackedValue& tracked = state.tracked[size_t(value)];
-  if (tracked.count == 0 && (isRelease || !isInPlace(state, value))) {
+  if (tracked.count == 0) {
     report(search, node,
            joinTexts(isRelease ? "releases" : "hands on",
                      " a reference that the function does not "
@@ -212,7 +203,7 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
     case IrNodeKind::CopyRetain: {
       bool isTracked = search.isCounted[size_t(operands[0].index)];
       int32_t value = isTracked ? valueOf(state, operands[0]) : newValue(state, false);
-      if (node.kind == IrNodeKind::CopyRetain && value != noValue) {
+      if ((node.kind == IrNodeKind::CopyRetain || takesFromPlace(node)) && value != noValue) {
         state.tracked[size_t(value)].count++;
       }
       return setValue(search, state, result, value);

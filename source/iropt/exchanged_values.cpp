@@ -1,9 +1,8 @@
 #include "iropt/exchanged_values.h"
 
 #include <algorithm>
-#include <array>
 
-#include "iropt/reference_queries.h"
+#include "iropt/place_replacements.h"
 #include "model/type_parts.h"
 
 namespace rung {
@@ -11,13 +10,6 @@ namespace {
 
 constexpr int32_t maximumDistance = 60;  // from the first node that counts to the release
 constexpr int maximumDepth = 8;
-
-/// A place gets another value: the release of what it held until then, and the nodes before it.
-struct Replacement {
-  Id<IrNode> load{};
-  Id<IrNode> store{};
-  Id<IrNode> release{};
-};
 
 struct ExchangeSearch {
   ReferenceState& state;
@@ -31,10 +23,8 @@ struct ExchangeSearch {
   int32_t positionOf(Id<IrNode> id) const { return state.nodePosition[id]; }
   /// The node of the block that gives the local its value, when nothing else does.
   Id<IrNode> definition(Id<IrLocal> local) const {
-    const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
-    bool isSole = !isParameter(state, local) && definitions.size() == 1 &&
-                  state.nodeBlock[definitions[0]] == state.nodeBlock[nodes[0]];
-    return isSole ? definitions[0] : Id<IrNode>{};
+    Id<IrNode> sole = onlyDefinition(state, local);
+    return sole && state.nodeBlock[sole] == state.nodeBlock[nodes[0]] ? sole : Id<IrNode>{};
   }
 };
 
@@ -117,28 +107,6 @@ bool isSameWork(const ExchangeSearch& search, Id<IrLocal> a, Id<IrLocal> b, Same
   return true;
 }
 
-/// Whether the node leaves alone what the program keeps in memory.
-bool onlyComputes(const ExchangeSearch& search, Id<IrNode> id) {
-  const IrNode& node = search.node(id);
-  switch (node.kind) {
-    case IrNodeKind::Constant:
-    case IrNodeKind::Copy:
-    case IrNodeKind::CopyRetain:
-    case IrNodeKind::Default:
-    case IrNodeKind::Convert:
-    case IrNodeKind::LocalAddress:
-    case IrNodeKind::FieldAddress:
-    case IrNodeKind::Load:
-    case IrNodeKind::Field: return true;
-    case IrNodeKind::ElementAddress:
-      return analysisTypeKind(search.state, node.type) != TypeKind::Map;
-    case IrNodeKind::Binary:
-      return isNumericType(search.state.context, currentLocalType(search.state, node.destination));
-    case IrNodeKind::Builtin: return node.builtin == BuiltinOperation::ListLength;
-    default: return false;
-  }
-}
-
 /// From the copy to the release, the copy stays in locals or goes into places, and what the place
 /// of the original holds is the same until it is replaced.
 bool keepsCopy(ExchangeSearch& search, Id<IrNode> copy, const Replacement& replacement,
@@ -165,30 +133,11 @@ bool keepsCopy(ExchangeSearch& search, Id<IrNode> copy, const Replacement& repla
           !endsAlone(search, currentLocalType(search.state, value))) {
         return false;
       }
-    } else if (!onlyComputes(search, id)) {
+    } else if (!onlyComputes(search.state, id)) {
       return false;
     }
   }
   return true;
-}
-
-/// `old = load place; store place, ...; release old`
-std::optional<Replacement> findReplacement(const ExchangeSearch& search, Id<IrNode> release) {
-  const ReferenceState& state = search.state;
-  Id<IrLocal> old = search.operand(release, 0);
-  Id<IrNode> load = search.definition(old);
-  if (!load || search.node(load).kind != IrNodeKind::Load ||
-      state.localUses[size_t(old.index)].size() != 1) {
-    return {};
-  }
-  Id<IrLocal> address = search.operand(load, 0);
-  for (int32_t i = search.positionOf(load) + 1; i < search.positionOf(release); i++) {
-    Id<IrNode> id = search.nodes[size_t(i)];
-    if (search.node(id).kind == IrNodeKind::Store && search.operand(id, 0) == address) {
-      return Replacement{load, id, release};
-    }
-  }
-  return {};
 }
 
 /// Finds the copy of what is released, and lets it have the reference.
@@ -200,7 +149,7 @@ void moveReplacedValue(ExchangeSearch& search, const Replacement& replacement) {
   int32_t start = std::max(0, search.positionOf(replacement.release) - maximumDistance);
   for (int32_t i = search.positionOf(replacement.load); i-- > start;) {
     Id<IrNode> copy = search.nodes[size_t(i)];
-    IrNode& node = state.program.nodes[copy];
+    const IrNode& node = search.node(copy);
     if (node.kind != IrNodeKind::CopyRetain || state.nodeDeleted[copy] ||
         currentLocalType(state, node.destination) != type) {
       continue;
@@ -210,16 +159,7 @@ void moveReplacedValue(ExchangeSearch& search, const Replacement& replacement) {
         !keepsCopy(search, copy, replacement, work)) {
       continue;
     }
-    node.kind = IrNodeKind::Copy;
-    state.nodeMarks[copy].isMove = true;
-    state.nodeDeleted[replacement.load] = true;
-    state.nodeDeleted[replacement.release] = true;
-    // The same address for both tells whose reference it is.
-    std::array<Id<IrLocal>, 2> operands{
-        search.operand(search.definition(search.operand(copy, 0)), 0),
-        search.operand(replacement.store, 1)};
-    setIrOperands(state.program, replacement.store, operands);
-    return;
+    return takeFromPlace(state, copy, replacement);
   }
 }
 
@@ -232,7 +172,7 @@ void moveExchangedValues(ReferenceState& state) {
     search.nodes = state.program.blocks[block].nodes;
     for (Id<IrNode> id : search.nodes) {
       if (search.node(id).kind != IrNodeKind::Release || state.nodeDeleted[id]) continue;
-      if (std::optional<Replacement> replacement = findReplacement(search, id)) {
+      if (std::optional<Replacement> replacement = findReplacement(state, id)) {
         moveReplacedValue(search, *replacement);
       }
     }

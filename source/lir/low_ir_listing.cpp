@@ -53,6 +53,8 @@ constexpr KindTable<LirOpKind, std::string_view> mnemonics({
     {LirOpKind::FloatTruncate, "ftrunc"},
     {LirOpKind::BitCast, "bitcast"},
     {LirOpKind::Select, "select"},
+    {LirOpKind::JoinFloats, "join"},
+    {LirOpKind::PairItem, "item"},
     {LirOpKind::Call, "call"},
     {LirOpKind::CallIndirect, "call_value"},
     {LirOpKind::Intrinsic, "intrinsic"},
@@ -73,6 +75,7 @@ constexpr KindTable<LirValueType, std::string_view> typeNames({
     {LirValueType::Float32, "f32"},
     {LirValueType::Float64, "f64"},
     {LirValueType::Pointer, "ptr"},
+    {LirValueType::FloatPair, "2xf64"},
 });
 
 constexpr KindTable<LirCompareCode, std::string_view> compareWords({

@@ -23,8 +23,9 @@ enum class LirValueType : uint8_t {
   Int64,
   Float32,
   Float64,
-  Pointer,  // 8 bytes, on 32-bit targets with a high half of 0
-  Last = Pointer,
+  Pointer,    // 8 bytes, on 32-bit targets with a high half of 0
+  FloatPair,  // two of `Float64`. Only x64 has it: see `pairFloats`
+  Last = FloatPair,
 };
 
 enum class LirCompareCode : uint8_t {
@@ -149,6 +150,8 @@ enum class LirOpKind : uint8_t {
   FloatTruncate,      // 64 to 32 bits
   BitCast,            // the bits of a as another type of the same width
   Select,             // b when the truth value a is not 0, else c
+  JoinFloats,         // the floats a and b as a pair
+  PairItem,           // of the pair a: the first float, with `code` 1 the second one
   Call,               // of function or external `symbol` with the operands
   CallIndirect,       // of the address a with the operands
   Intrinsic,          // the `LirIntrinsicKind` in `code` with the operands
@@ -219,6 +222,8 @@ constexpr KindTable<LirOpKind, LirOpGroup> lirOpGroups({
     {LirOpKind::FloatTruncate, LirOpGroup::Computation},
     {LirOpKind::BitCast, LirOpGroup::Computation},
     {LirOpKind::Select, LirOpGroup::Computation},
+    {LirOpKind::JoinFloats, LirOpGroup::Computation},
+    {LirOpKind::PairItem, LirOpGroup::Computation},
     {LirOpKind::Call, LirOpGroup::Call},
     {LirOpKind::CallIndirect, LirOpGroup::Call},
     {LirOpKind::Intrinsic, LirOpGroup::Call},
@@ -494,10 +499,11 @@ constexpr bool isCommutative(LirOpKind kind) {
   }
 }
 constexpr bool isFloat(LirValueType type) {
-  return type == LirValueType::Float32 || type == LirValueType::Float64;
+  return type == LirValueType::Float32 || type == LirValueType::Float64 ||
+         type == LirValueType::FloatPair;
 }
 constexpr int sizeOf(LirValueType type) {
-  constexpr int sizes[] = {0, 1, 2, 4, 8, 4, 8, 8};
+  constexpr int sizes[] = {0, 1, 2, 4, 8, 4, 8, 8, 16};
   return sizes[int(type)];
 }
 constexpr LirCompareCode compareCode(const LirNode& node) { return LirCompareCode(node.code); }

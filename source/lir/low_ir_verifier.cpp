@@ -149,6 +149,12 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
       return unless(
           a == LirValueType::Int8 && type != LirValueType::None && fits(b, type) && fits(c, type),
           "a select has a truth value and two values of its type");
+    case LirOpKind::JoinFloats:
+      return unless(type == LirValueType::FloatPair && a == LirValueType::Float64 && b == a,
+                    "two floats make a pair");
+    case LirOpKind::PairItem:
+      return unless(type == LirValueType::Float64 && a == LirValueType::FloatPair,
+                    "a pair has two floats");
     case LirOpKind::Call: return unless(callFits(state, node), "the call does not fit its callee");
     case LirOpKind::CallIndirect: return unless(isWord(a), "the callee is an address");
     case LirOpKind::Intrinsic:

@@ -173,7 +173,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::HandleIsValue, {"rt_handle_is_value", {Int64, Address}, Int8}},
     {F::HandleEquals, {"rt_handle_equals", {Int64, Int64}, Int8}},
     {F::PoolNew, {"rt_pool_new", {Address, Address, Int64, Int64}, Object}},
-    {F::PoolAlloc, {"rt_pool_alloc", {Object}, Object}},
+    {F::PoolAlloc, {"rt_pool_alloc", {Object, Int64}, Object}},
     {F::PoolAdd, {"rt_pool_add", {Object}}},
     {F::PoolRemove, {"rt_pool_remove", {Object, Object, Location}}},
     {F::PoolNext, {"rt_pool_next", {Object, Address}, Object}},
@@ -202,6 +202,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::FailLibraryFunction, {"rt_fail_library_function", {Address, Address}}},
     {F::FailStack, {"rt_fail_stack", {}}},
     {F::FailCompact, {"rt_fail_compact", {}}},
+    {F::AppendCallerPosition, {"rt_append_caller_position", {Address}}},
     {F::Exit, {"rt_exit", {Int64}}},
     // Channels and tasks.
     {F::ChannelNew, {"rt_channel_new", {Descriptor, Int64}, Object}},

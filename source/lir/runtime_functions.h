@@ -210,6 +210,7 @@ enum class RuntimeFunction : uint16_t {
   FailLibraryFunction,
   FailStack,
   FailCompact,
+  AppendCallerPosition,
   Exit,
 
   // Channels and tasks.

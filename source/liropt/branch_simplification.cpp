@@ -168,40 +168,47 @@ std::vector<uint8_t> findFixedBlocks(const LirOptimizer& optimizer) {
   return fixed;
 }
 
-/// Where the choice of `block` leads when control comes from `predecessor`, which already decided
-/// the same condition; none when it did not.
-Id<LirBlock> knownTarget(const LirOptimizer& optimizer, const Choice& choice,
+/// Where the choice of `block` leads when control comes from `predecessor`, behind a choice with
+/// the same condition; none when there was none.
+Id<LirBlock> knownTarget(const LirOptimizer& optimizer, const Choice& choice, Id<LirBlock> block,
                          Id<LirBlock> predecessor) {
-  const std::vector<int>& before = predecessorsOf(optimizer, predecessor);
-  if (before.size() != 1) return {};
-  Choice earlier = choiceOf(optimizer, optimizer.graph.blocks[size_t(before[0])]);
-  if (!earlier || earlier.condition != choice.condition || earlier.whenTrue == earlier.whenFalse) {
-    return {};
+  constexpr int maximumSteps = 6;
+  for (int step = 0; step < maximumSteps; step++) {
+    Choice earlier = choiceOf(optimizer, predecessor);
+    if (earlier && earlier.condition == choice.condition && earlier.whenTrue != earlier.whenFalse) {
+      return earlier.whenTrue == block ? choice.whenTrue : choice.whenFalse;
+    }
+    const std::vector<int>& before = predecessorsOf(optimizer, predecessor);
+    if (before.size() != 1) return {};
+    block = std::exchange(predecessor, optimizer.graph.blocks[size_t(before[0])]);
   }
-  if (earlier.whenTrue == predecessor) return choice.whenTrue;
-  return earlier.whenFalse == predecessor ? choice.whenFalse : Id<LirBlock>{};
+  return {};
 }
 
+/// Leads the predecessors of a block that only branches past it, where they know which way it
+/// takes.
 bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t>& fixed) {
-  const BlockGraph& graph = optimizer.graph;
+  BlockGraph& graph = optimizer.graph;
   bool changed = false;
   for (int position = 0; position < graph.size(); position++) {
     Id<LirBlock> block = graph.blocks[size_t(position)];
     Choice choice = choiceOf(optimizer, block);
     if (!choice || fixed[size_t(position)] || nodesOf(optimizer, block).size() != 1) continue;
-    for (int before : graph.predecessors[size_t(position)]) {
+    for (int before : std::vector(graph.predecessors[size_t(position)])) {
       Id<LirBlock> predecessor = graph.blocks[size_t(before)];
-      Id<LirBlock> target = knownTarget(optimizer, choice, predecessor);
-      Id<LirNode> branch = terminatorOf(optimizer, predecessor, LirOpKind::Branch);
-      if (!target || target == block || !branch || nodeAt(optimizer, branch).target != block) {
+      Id<LirBlock> target = knownTarget(optimizer, choice, block, predecessor);
+      Id<LirNode> last = blockTerminator(optimizer, predecessor);
+      const LirNode& branch = nodeAt(optimizer, last);
+      if (!target || target == block || before == position || branch.kind == LirOpKind::Switch ||
+          branch.target == target || branch.falseTarget == target) {
         continue;
       }
-      nodeAt(optimizer, branch).target = target;
+      replaceTarget(optimizer, last, block, target);
       addPhiIncomingLike(optimizer, target, block, predecessor);
+      moveEdge(graph, before, position, optimizer.blockPosition[target]);
       changed = true;
     }
   }
-  if (changed) buildBlockGraph(optimizer);
   return changed;
 }
 

@@ -41,6 +41,7 @@ struct LoopTest {
   LirCompareCode code = LirCompareCode::UnsignedLess;
   SteadyIndex index{};
   Id<LirNode> length{};
+  SteadyIndex growingLength{};  // in place of that, when the length grows with the counter
 };
 
 /// A loop that counts up in equal steps and leaves at the limit at the latest. The limit may itself
@@ -248,6 +249,7 @@ bool isConstantQuotient(const LirOptimizer& optimizer, Id<LirNode> value) {
   return isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0;
 }
 
+/// Reads what the test compares. False when nobody knows how large it becomes.
 bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
   bool isQuotient = isConstantQuotient(loop.optimizer, test.value);
@@ -255,6 +257,7 @@ bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (readSum(loop, isQuotient ? nodeAt(loop.optimizer, test.value).a : test.value, test.index)) {
     return test.index.counter && !(test.index.factor && (loop.step || isQuotient));
   }
+  if (test.code != LirCompareCode::UnsignedLess) return false;
   Id<LirNode> divisor = divisorOfRemainder(loop.optimizer, test.value);
   if (divisor && !isSteady(loop, divisor)) divisor = {};
   test.index = {.highest = highestValue(loop, test.value), .divisor = divisor};
@@ -271,18 +274,29 @@ bool isSlowPath(const LirOptimizer& optimizer, Id<LirBlock> block) {
   });
 }
 
+/// Reads the test of an index in a list to which the loop pushes in each round. Both grow by 1.
+bool readGrowingTest(CheckedLoop& loop, LoopTest& test) {
+  auto growsWithCounter = [&](Id<LirNode> value, SteadyIndex& index) {
+    return readSum(loop, value, index) && index.counter == loop.counter && !index.factor;
+  };
+  return test.code == LirCompareCode::UnsignedLess && !loop.step && !loop.falling &&
+         growsWithCounter(test.value, test.index) &&
+         growsWithCounter(test.length, test.growingLength);
+}
+
 /// Reads the branch as a test that the loop can do without. False when it is none.
 bool readTest(CheckedLoop& loop, Id<LirBlock> outside, LoopTest& test) {
   const LirOptimizer& optimizer = loop.optimizer;
   if (isSteady(loop, test.condition)) return true;
   const LirNode& compare = nodeAt(optimizer, test.condition);
-  if (!test.staysWhenTrue || compare.kind != LirOpKind::IntCompare || !isSteady(loop, compare.b) ||
+  if (!test.staysWhenTrue || compare.kind != LirOpKind::IntCompare ||
       nodeAt(optimizer, compare.a).type != LirValueType::Int64) {
     return false;
   }
   test.value = compare.a;
   test.length = compare.b;
   test.code = compareCode(compare);
+  if (!isSteady(loop, test.length)) return readGrowingTest(loop, test);
   bool isSpace = test.code == LirCompareCode::SignedLess && isSlowPath(optimizer, outside);
   return (test.code == LirCompareCode::UnsignedLess || isSpace) && readIndex(loop, test);
 }
@@ -537,7 +551,8 @@ CounterRange writeCounterRange(TestWriter& writer) {
 Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& range) {
   const CheckedLoop& loop = writer.loop;
   const SteadyIndex& index = test.index;
-  Id<LirNode> length = writer.before(test.length);
+  Id<LirNode> length = test.growingLength.counter ? writer.indexAt(test.growingLength, range.last)
+                                                  : writer.before(test.length);
   if (index.highest) {
     writer.require(test.code, writer.before(index.highest), length);
     return {};

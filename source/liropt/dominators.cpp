@@ -23,6 +23,15 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
   return findLoops(tree, optimizer.graph.successors, optimizer.graph.predecessors);
 }
 
+std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer) {
+  std::vector<uint8_t> inLoop(optimizer.graph.blocks.size());
+  if (!hasReturningEdge(optimizer.graph)) return inLoop;
+  for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
+    for (int block : loop.blocks) inLoop[size_t(block)] = 1;
+  }
+  return inLoop;
+}
+
 bool joinLoopEntries(LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   if (!hasReturningEdge(graph)) return false;

@@ -15,6 +15,9 @@ bool hasReturningEdge(const BlockGraph& graph);
 DominatorTree computeDominators(const LirOptimizer& optimizer);
 std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const DominatorTree& tree);
 
+/// Marks the blocks that belong to a loop.
+std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
+
 /// Lets control come into each loop from one block. Keeps the graph up to date.
 bool joinLoopEntries(LirOptimizer& optimizer);
 

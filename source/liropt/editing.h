@@ -145,9 +145,9 @@ struct BlockCopies {
 /// Copies the blocks. What `known` names already is not copied: the copies use what it says.
 BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
                        BlockCopies known = {});
-/// Makes the copies part of the function, and lets all that stands behind the blocks take the values
-/// of whichever copy ran. No edge may lead out of a copy where none leads out of its original.
-/// Leaves an up-to-date block graph.
+/// Makes the copies part of the function, and lets all that stands behind the blocks take the
+/// values of whichever copy ran. No edge may lead out of a copy where none leads out of its
+/// original. Leaves an up-to-date block graph.
 void mergeBehindCopies(LirOptimizer& optimizer, const BlockCopies& copies);
 
 /// Moves what stands behind the call to a new block, which is returned, and takes the call out. The

@@ -2,6 +2,7 @@
 
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
+#include "liropt/dominators.h"
 #include "liropt/module_passes.h"
 #include "support/side_column.h"
 
@@ -128,6 +129,55 @@ void markOpaqueCallers(LirOptimizer& optimizer) {
       if (!std::exchange(optimizer.facts[caller].isOpaque, true)) work.push_back(caller);
     }
   }
+}
+
+SideColumn<LirFunction, bool> findFrequentTextReaders(LirOptimizer& optimizer) {
+  struct Caller {
+    Id<LirFunction> function{};
+    size_t block = 0;  // its position
+  };
+  const LowIrModule& module = optimizer.module;
+  SideColumn<LirFunction, bool> found(module.functions.size(), false);
+  if (!optimizer.known.stringAt) return found;
+  SideColumn<LirFunction, std::vector<Caller>> callers(module.functions.size(), {});
+  for (Id<LirFunction> function : module.functions.ids()) {
+    const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+    for (size_t block = 0; block < blocks.size(); block++) {
+      for (Id<LirNode> node : module.blocks[blocks[block]].nodes) {
+        if (Id<LirFunction> callee = calleeFunction(optimizer, node)) {
+          callers[callee].push_back({function, block});
+        }
+      }
+    }
+  }
+  SideColumn<LirFunction, std::vector<uint8_t>> loopBlocks(module.functions.size(), {});
+  auto isInLoop = [&](const Caller& caller) {
+    std::vector<uint8_t>& inLoop = loopBlocks[caller.function];
+    if (inLoop.empty()) {
+      setCurrentFunction(optimizer, caller.function);
+      buildBlockGraph(optimizer);
+      inLoop = findLoopBlocks(optimizer);
+    }
+    return inLoop[caller.block] != 0;
+  };
+  auto runsOften = [&](Id<LirFunction> reader) {
+    Set<Id<LirFunction>> known;
+    std::vector<Id<LirFunction>> work{reader};
+    while (!work.empty()) {
+      Id<LirFunction> function = work.back();
+      work.pop_back();
+      for (const Caller& caller : callers[function]) {
+        bool isCircle = caller.function == reader || caller.function == function;
+        if (isCircle || isInLoop(caller)) return true;
+        if (known.add(caller.function)) work.push_back(caller.function);
+      }
+    }
+    return false;
+  };
+  for (const Caller& reader : callers[optimizer.known.stringAt]) {
+    if (!found[reader.function]) found[reader.function] = runsOften(reader.function);
+  }
+  return found;
 }
 
 }  // namespace rung

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "liropt/passes.h"
 #include "platform/platform.h"
 
@@ -30,12 +32,34 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
   if (changed) buildBlockGraph(optimizer);
 }
 
-/// Of computations and of loads.
+/// Of computations and of loads. An element can only be known when the address of the list is, and
+/// then that of the elements.
 bool mergeEqualValues(LirOptimizer& optimizer) {
+  constexpr int maximumRounds = 3;
   bool changed = runPass(optimizer, "numberValues", numberValues);
-  if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) return changed;
-  runPass(optimizer, "numberValues", numberValues);
-  return true;
+  for (int round = 0; round < maximumRounds; round++) {
+    if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) break;
+    changed = true;
+    if (!runPass(optimizer, "numberValues", numberValues)) break;
+  }
+  return changed;
+}
+
+/// Letters that are read more than once are read once: each way to read one takes many nodes.
+bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
+  if (!readsTexts(optimizer)) return false;
+  constexpr AfterPass simplify = AfterPass::Simplify;
+  bool changed = mergeEqualValues(optimizer);
+  changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
+  if (runPass(
+          optimizer, "inlineTextReads",
+          [reads](LirOptimizer& state) { return inlineTextReads(state, reads); }, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    runPass(optimizer, "askForPlainTextsFirst", askForPlainTextsFirst, simplify);
+  }
+  return changed;
 }
 
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
@@ -62,10 +86,9 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
   return changed;
 }
 
-void finishFunction(LirOptimizer& optimizer) {
+void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   constexpr AfterPass simplify = AfterPass::Simplify;
-  bool changed = runPass(optimizer, "bypassKnownBranches", bypassKnownBranches, simplify);
-  if (changed) mergeEqualValues(optimizer);
+  bool changed = shortenTextReads(optimizer, reads);
   if (runPass(
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
@@ -83,7 +106,12 @@ void finishFunction(LirOptimizer& optimizer) {
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
-  changed |= runPass(optimizer, "guardOwnCalls", guardOwnCalls);
+  if (runPass(optimizer, "guardOwnCalls", guardOwnCalls, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    changed = true;
+  }
   buildBlockGraph(optimizer);
   if (hasReturningEdge(optimizer.graph) &&
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
@@ -111,8 +139,15 @@ void finishFunction(LirOptimizer& optimizer) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
   }
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
+  if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    changed = true;
+  }
+  changed |= runPass(optimizer, "sinkLoads", sinkLoads);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
@@ -135,6 +170,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
+  shortenTextReads(optimizer, TextReads::InLoops);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then

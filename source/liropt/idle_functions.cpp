@@ -34,10 +34,14 @@ Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction f
 
 void emptyIdleFunctions(LirOptimizer& optimizer) {
   LowIrModule& module = optimizer.module;
-  for (auto [function, cause] : idleFunctions) {
-    if (!hasFunction(module, function) || hasFunction(module, cause)) continue;
+  auto empty = [&module](RuntimeFunction function) {
+    if (!hasFunction(module, function)) return;
     lirEmptyFunction(module, findLibraryFunction(module, function));
+  };
+  for (auto [function, cause] : idleFunctions) {
+    if (!hasFunction(module, cause)) empty(function);
   }
+  if (module.compactCalls) empty(RuntimeFunction::AppendCallerPosition);  // finds no call site
   growNodeTables(optimizer);
 }
 

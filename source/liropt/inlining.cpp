@@ -11,7 +11,7 @@ constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 24;
-constexpr int maximumRecursiveCalls = 2;
+constexpr int maximumRecursiveCalls = 3;
 constexpr int maximumForwarding = 8;
 constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over
 
@@ -81,7 +81,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                      : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
                                                                              : INT64_MAX;
   if (facts.cost > mostHere && !isOnlyUse(optimizer, callee)) return false;
-  if (callee == optimizer.known.stringAt) return place.inLoop;
+  if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;
@@ -272,95 +272,7 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
   parts.blocks.push_back(callBlock);
 }
 
-/// A first test of the parameters with which the function may return at once.
-struct FirstReturn {
-  bool returnsWhenTrue = false;
-  Id<LirNode> value{};  // a parameter or a constant
-};
-
-std::optional<FirstReturn> findFirstReturn(const LirOptimizer& optimizer) {
-  const std::vector<Id<LirNode>>& nodes =
-      optimizer.module.blocks[currentBlocks(optimizer)[0]].nodes;
-  bool isTest = std::all_of(nodes.begin(), nodes.end(), [&optimizer](Id<LirNode> node) {
-    LirOpKind kind = nodeAt(optimizer, node).kind;
-    return kind == LirOpKind::Parameter || kind == LirOpKind::IntConstant ||
-           kind == LirOpKind::IntCompare || kind == LirOpKind::ConditionalBranch;
-  });
-  if (!isTest || nodeAt(optimizer, nodes.back()).kind != LirOpKind::ConditionalBranch) return {};
-  const LirNode& choice = nodeAt(optimizer, nodes.back());
-  for (bool whenTrue : {true, false}) {
-    Id<LirBlock> block = whenTrue ? choice.target : choice.falseTarget;
-    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-    if (!end || optimizer.module.blocks[block].nodes.size() != 1) continue;
-    Id<LirNode> value = nodeAt(optimizer, end).a;
-    if (!value || std::find(nodes.begin(), nodes.end(), value) == nodes.end()) continue;
-    return FirstReturn{whenTrue, value};
-  }
-  return {};
-}
-
-/// Copies the first test of the function in front of a call that it makes to itself.
-void guardOwnCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
-                  const FirstReturn& first, AddedParts& parts) {
-  LowIrModule& module = optimizer.module;
-  std::vector<Id<LirNode>> test = nodesOf(optimizer, currentBlocks(optimizer)[0]);
-  Id<LirBlock> rest = splitAtCall(optimizer, block, call);
-  std::vector<Id<LirNode>>& before = nodesOf(optimizer, block);
-  Id<LirNode> repeated = copyNode(optimizer, call);
-  Id<LirBlock> callBlock = newBlock(optimizer, {repeated, newBranch(optimizer, rest)});
-  ValueMap values;
-  for (Id<LirNode> id : test) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Parameter) {
-      values.add(id, lirOperand(module, nodeAt(optimizer, call), node.immediate));
-      continue;
-    }
-    before.push_back(copyNode(optimizer, id));
-    mapOperands(optimizer, before.back(), values);
-    values.add(id, before.back());
-  }
-  LirNode& choice = nodeAt(optimizer, before.back());
-  choice.target = first.returnsWhenTrue ? rest : callBlock;
-  choice.falseTarget = first.returnsWhenTrue ? callBlock : rest;
-  Id<LirNode> phi = lirAppendPhi(module, nodeAt(optimizer, call).type, {block, callBlock},
-                                 {mapped(values, first.value), repeated});
-  std::vector<Id<LirNode>>& behind = nodesOf(optimizer, rest);
-  behind.insert(behind.begin(), phi);
-  growNodeTables(optimizer);
-  optimizer.replacement[call] = phi;
-  parts.blocks.push_back(rest);
-  parts.blocks.push_back(callBlock);
-}
-
 }  // namespace
-
-bool guardOwnCalls(LirOptimizer& optimizer) {
-  constexpr size_t maximumCalls = 4;
-  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      if (calleeFunction(optimizer, node) == optimizer.function &&
-          callMatchesSignature(optimizer, node, optimizer.function)) {
-        calls.emplace_back(block, node);
-      }
-    }
-  }
-  if (calls.empty() || calls.size() > maximumCalls) return false;
-  std::optional<FirstReturn> first = findFirstReturn(optimizer);
-  if (!first) return false;
-  // From the last to the first, so that the earlier calls stay in their blocks.
-  AddedParts parts;
-  for (size_t i = calls.size(); i-- > 0;) {
-    if (calls[i].first != currentBlocks(optimizer)[0]) {
-      guardOwnCall(optimizer, calls[i].first, calls[i].second, *first, parts);
-    }
-  }
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.end(), parts.blocks.begin(), parts.blocks.end());
-  setBlocks(optimizer, std::move(blocks));
-  applyReplacements(optimizer);
-  return true;
-}
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   const LowIrModule& module = optimizer.module;
@@ -370,11 +282,13 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   facts.mayFail = false;
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
-      id == module.suspendFunction || id == optimizer.known.stringAppend ||
-      facts.pushedBytes >
-          0 ||  // `shortenAppends` looks for these calls, `pairSines` for the others
-      id == optimizer.known.sine ||
-      id == optimizer.known.cosine) {
+      id == module.suspendFunction) {
+    return -1;
+  }
+  // `shortenAppends` looks for the calls of the first three, `pairSines` for the others.
+  const KnownFunctions& known = optimizer.known;
+  if (id == known.stringAppend || id == known.listNew || facts.pushedBytes > 0 ||
+      id == known.sine || id == known.cosine) {
     return -1;
   }
   int64_t cost = 0;
@@ -454,11 +368,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
     Id<LirFunction> callee{};
   };
   buildBlockGraph(optimizer);
-  DominatorTree tree = computeDominators(optimizer);
-  std::vector<uint8_t> inLoop(optimizer.graph.blocks.size());
-  for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
-    for (int block : loop.blocks) inLoop[size_t(block)] = 1;
-  }
+  std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
@@ -502,14 +412,65 @@ bool inlineCalls(LirOptimizer& optimizer) {
   return changed;
 }
 
-std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
-  int64_t cost = optimizer.facts[optimizer.function].cost;
-  if (cost < 0 || cost > maximumRecursiveCost || optimizer.countsRounds) return {};
+bool readsTexts(LirOptimizer& optimizer) {
+  bool found = false;
+  if (optimizer.known.stringAt && optimizer.function != optimizer.known.stringAt) {
+    forEachNode(optimizer, [&](Id<LirNode> node) { found |= isTextRead(optimizer, node); });
+  }
+  return found;
+}
+
+bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
+  Id<LirFunction> reader = optimizer.known.stringAt;
+  auto isRead = [&](Id<LirNode> node) {
+    return isTextRead(optimizer, node) && callMatchesSignature(optimizer, node, reader);
+  };
+  buildBlockGraph(optimizer);
+  const std::vector<Id<LirBlock>> before = currentBlocks(optimizer);
+  std::vector<uint8_t> isLeftOut = findDoomedBlocks(optimizer);
+  if (reads == TextReads::InLoops) {
+    std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
+    std::ranges::transform(isLeftOut, inLoop, isLeftOut.begin(),
+                           [](uint8_t isDoomed, uint8_t loops) { return isDoomed || !loops; });
+  }
+  std::vector<Id<LirBlock>> blocks;
+  AddedParts parts;
+  for (size_t position = 0; position < before.size(); position++) {
+    blocks.push_back(before[position]);
+    if (isLeftOut[position]) continue;
+    std::vector<Id<LirNode>> calls;
+    std::ranges::copy_if(nodesOf(optimizer, before[position]), std::back_inserter(calls), isRead);
+    while (!calls.empty()) {
+      inlineCall(optimizer, before[position], calls.back(), reader,
+                 optimizer.module.functions[reader].blocks, parts);
+      calls.pop_back();
+    }
+    for (Id<LirBlock> block : parts.blocks) {
+      const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+      Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::Branch);
+      bool searches = last && nodes.size() > 1 && isCall(nodeAt(optimizer, nodes.end()[-2]).kind);
+      if (searches && !isRead(nodes.end()[-2])) nodeAt(optimizer, last).isSlowPath = true;
+    }
+    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
+    parts.blocks.clear();
+  }
+  bool changed = blocks.size() > before.size();
+  setBlocks(optimizer, std::move(blocks));
+  return changed;
+}
+
+bool canHoldItself(LirOptimizer& optimizer) {
+  int64_t cost = estimateFunctionCost(optimizer, optimizer.function);
+  if (cost < 0 || cost > maximumRecursiveCost || optimizer.countsRounds) return false;
   int calls = 0;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     calls += calleeFunction(optimizer, node) == optimizer.function;
   });
-  if (calls < 1 || calls > maximumRecursiveCalls) return {};
+  return calls >= 1 && calls <= maximumRecursiveCalls;
+}
+
+std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
+  if (!canHoldItself(optimizer)) return {};
   return copyBody(optimizer);
 }
 

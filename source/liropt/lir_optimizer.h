@@ -5,6 +5,7 @@
 
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_verifier.h"
+#include "support/map.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -16,6 +17,15 @@ struct ParameterFacts {
   bool isOnlyRead = false;
   bool escapes = true;       // the address may be known to others afterwards
   int64_t writtenBytes = 0;  // always written as a whole before anything is read
+  bool isPrivate = false;    // nobody else can touch the memory before the function returns
+};
+
+/// What a call may write that its caller can read.
+struct MemoryWrites {
+  bool isUnknown = true;  // anything
+  uint8_t types = 0;      // in ordinary stores: a bit for each `LirValueType`; None: not `isTyped`
+
+  bool any() const { return isUnknown || types != 0; }
 };
 
 enum class ReferenceRole : uint8_t { None, Retain, Release };
@@ -24,10 +34,11 @@ struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
   // Calls that end the program do not count for the first two.
-  bool isLeaf = false;        // makes no call and runs no intrinsic
-  bool isQuick = false;       // tests something first, and makes calls only where it then returns
-  bool mayFail = false;       // has such calls
-  bool isPure = false;        // has no effect but its result
+  bool isLeaf = false;   // makes no call and runs no intrinsic
+  bool isQuick = false;  // tests something first, and makes calls only where it then returns
+  bool mayFail = false;  // has such calls
+  bool isPure = false;   // has no effect but its result
+  MemoryWrites writes{};
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
@@ -72,6 +83,7 @@ struct LirOptimizerOptions {
   bool rotateLoops = true;       // for targets with 64-bit pointers
   bool makeSwitches = false;     // chains of compares become switches in the end
   bool keepLoopHeaders = false;  // for the web, whose loops have one entry each
+  bool pairFloats = false;       // for x64
   InlineThresholds thresholds = inlineThresholds(6);
   // To find the pass behind a wrong program:
   bool verifyPasses = false;     // ends the compiler at the first one that leaves a fault
@@ -104,6 +116,7 @@ struct LirOptimizer {
   Column<LirNode, int32_t> mark{};                // work space of one pass at a time
   int32_t lastMark = 0;                           // so that `mark` need not be cleared
   std::vector<Id<LirNode>> newConstants{};        // stand in no block yet
+  Set<Id<LirNode>> privateSlots{};                // see `findPrivateSlots`
   int64_t passCount = 0;                          // over all functions
   LirPlaces places{};                             // while passes are verified
 };

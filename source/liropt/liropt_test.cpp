@@ -227,6 +227,48 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
   }
 }
 
+TEST(LowLevelOptimizer, LoadsMoveToTheOnlyBranchThatNeedsThem) {
+  using enum LirValueType;
+  for (bool isWritten : {false, true}) {
+    SCOPED_TRACE(isWritten);
+    Program p(2);
+    Id<LirNode> limit = p.parameter(0);
+    Id<LirGlobal> table = lirNewGlobal(p.module, Text("table"), {}, 800, 8, false);
+    Id<LirNode> elements = lirGlobalAddress(p.module, p.module.globals[table].symbol);
+    Id<LirNode> count = lirNewStackSlot(p.module, 8, 8);
+    Id<LirNode> product = lirNewStackSlot(p.module, 8, 8);
+    lirStore(p.module, Int64, p.number(0), count);
+    lirStore(p.module, Int64, p.number(1), product);
+    Id<LirBlock> body = lirNewBlock(p.module);
+    Id<LirBlock> rare = lirNewBlock(p.module);
+    Id<LirBlock> next = lirNewBlock(p.module);
+    Id<LirBlock> end = lirNewBlock(p.module);
+    lirBranch(p.module, body);
+    p.begin(body);
+    Id<LirNode> index = lirLoad(p.module, Int64, count);
+    auto placeOf = [&](Id<LirNode> position) {
+      return lirNewNode(p.module, LirOpKind::Offset, Pointer, elements,
+                        p.binary(LirOpKind::Multiply, position, p.number(8)));
+    };
+    Id<LirNode> element = lirLoad(p.module, Int64, placeOf(index));
+    if (isWritten) lirStore(p.module, Int64, index, placeOf(p.parameter(1)));
+    Id<LirNode> choice = lirCondBranch(p.module, p.less(p.parameter(1), index), rare, next);
+    p.module.nodes[choice].immediate = 1;  // no select
+    p.begin(rare);
+    lirStore(p.module, Int64, p.binary(LirOpKind::Xor, lirLoad(p.module, Int64, product), element),
+             product);
+    lirBranch(p.module, next);
+    p.begin(next);
+    Id<LirNode> later = p.binary(LirOpKind::Add, index, p.number(1));
+    lirStore(p.module, Int64, later, count);
+    lirCondBranch(p.module, p.less(later, limit), body, end);
+    p.begin(end);
+    lirReturn(p.module, lirLoad(p.module, Int64, product));
+    p.optimize();
+    EXPECT_EQ(p.find(LirOpKind::Load) == p.find(LirOpKind::Xor), !isWritten);
+  }
+}
+
 TEST(LowLevelOptimizer, SmallRecordsBecomeValues) {
   Program p(2);
   Id<LirNode> first = p.parameter(0);

@@ -68,7 +68,8 @@ void separateNext(LirOptimizer& optimizer, RoundEnd end, Id<LirNode> counter, Id
   lirOperands(optimizer.module, nodeAt(optimizer, counter))[index] = again;
 
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(end.latch)]);
-  bool isTested = nodes.size() > 1 && nodeAt(optimizer, nodes.back()).a == nodes.end()[-2];
+  bool isTested = nodes.size() > 1 && nodeAt(optimizer, nodes.back()).a == nodes.end()[-2] &&
+                  nodeAt(optimizer, nodes.end()[-2]).kind != LirOpKind::Phi;
   auto place = nodes.end() - 1 - isTested;
   ValueMap values;
   values.add(next, again);
@@ -93,7 +94,10 @@ bool separateNextCounters(LirOptimizer& optimizer) {
       bool isEmpty = state.nodesAt(back).size() == 1 && before.size() == 1;
       RoundEnd end{back, isEmpty ? before[0] : back};
       Id<LirBlock> source = graph.blocks[size_t(back)];
-      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(loop.header)])) {
+      // The block of the phis itself may get a node.
+      std::span<const Id<LirNode>> phis =
+          lirBlockPhis(optimizer.module, graph.blocks[size_t(loop.header)]);
+      for (Id<LirNode> phi : std::vector(phis.begin(), phis.end())) {
         Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
         const LirNode& sum = nodeAt(optimizer, next);
         if (sum.kind != LirOpKind::Add || sum.a != phi || !isIntConstant(optimizer, sum.b) ||

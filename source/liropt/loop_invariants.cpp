@@ -43,8 +43,8 @@ struct CurrentLoop {
   int preheader = 0;
   std::vector<uint8_t> contains{};
   std::vector<int> blocks{};
-  std::vector<Id<LirNode>> stores{};
-  bool writesElsewhere = false;  // by other means than stores
+  std::vector<Id<LirNode>> writers{};  // stores, and calls of which is known what they write
+  bool writesAnything = false;
   std::vector<int> latches{};
   std::vector<int> innerLatches{};  // of the loops inside
   std::vector<LoopExit> exits{};
@@ -102,10 +102,12 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
       if (nodeAt(optimizer, node).kind == LirOpKind::Store || fillsOwnSlot(optimizer, node)) {
-        current.stores.push_back(node);
-      } else {
-        current.writesElsewhere |= mayWriteMemory(optimizer, node);
+        current.writers.push_back(node);
+        continue;
       }
+      MemoryWrites writes = writesOf(optimizer, node);
+      current.writesAnything |= writes.isUnknown;
+      if (writes.types != 0) current.writers.push_back(node);
     }
   }
   return current;
@@ -212,15 +214,15 @@ bool areApart(const HoistState& state, Id<LirNode> a, Id<LirNode> b) {
 bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirOptimizer& optimizer = state.optimizer;
   const LirNode& load = nodeAt(optimizer, id);
-  if (loop.writesElsewhere || isInLoop(state, loop, load.a)) return false;
+  if (loop.writesAnything || isInLoop(state, loop, load.a)) return false;
   MemoryAccess access = accessOf(optimizer, load);
   if (block != loop.header && !isInEachRound(state, loop, block, true) &&
       !isReadable(state, loop, access)) {
     return false;
   }
-  return std::none_of(loop.stores.begin(), loop.stores.end(), [&](Id<LirNode> store) {
-    const LirNode& node = nodeAt(optimizer, store);
-    return mayChange(optimizer, store, access) &&
+  return std::none_of(loop.writers.begin(), loop.writers.end(), [&](Id<LirNode> writer) {
+    const LirNode& node = nodeAt(optimizer, writer);
+    return mayChange(optimizer, writer, access) &&
            !(node.kind == LirOpKind::Store &&
              areApart(state, splitAddress(optimizer, node.b).base, access.address.base));
   });
@@ -324,6 +326,7 @@ bool hoistLoopInvariants(LirOptimizer& optimizer) {
   DominatorTree tree = computeDominators(optimizer);
   std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
   if (loops.empty()) return false;
+  findPrivateSlots(optimizer);
   std::vector<std::pair<size_t, size_t>> order;  // inner loops are smaller and come first
   for (size_t i = 0; i < loops.size(); i++) order.emplace_back(loops[i].blocks.size(), i);
   std::sort(order.begin(), order.end());

@@ -21,10 +21,15 @@ void countCallSites(LirOptimizer& optimizer);
 void markRareFunctions(LirOptimizer& optimizer);
 /// Fills `parameters`, `role` and `countedType`. Gets all functions, callees first.
 void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp);
+/// Takes the parameters away that functions have no use for. Facts about parameters do not hold any
+/// more then.
+void removeUnusedParameters(LirOptimizer& optimizer);
 /// Lets one function stand for all that do the same in the same way.
 void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
+/// Finds the functions that read letters of texts and are called from loops or in circles.
+SideColumn<LirFunction, bool> findFrequentTextReaders(LirOptimizer& optimizer);
 /// Lets functions work on the records of their callers instead of copies where nobody else can
 /// touch these meanwhile. Facts about parameters do not hold any more then.
 void shareRecordsWithCallers(LirOptimizer& optimizer);

@@ -16,10 +16,10 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   // Everything from the current function on is work space.
   [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds,
                                 copiesSearches, graph, blockPosition, replacement, mark, lastMark,
-                                newConstants, passCount, places] = optimizer;
-  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, thresholds, verifyPasses, lastPass] =
-      options;
-  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, verifyPasses}) {
+                                newConstants, privateSlots, passCount, places] = optimizer;
+  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, thresholds, verifyPasses,
+               lastPass] = options;
+  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, verifyPasses}) {
     mixValue(hasher, flag);
   }
   mixValue(hasher, lastPass);
@@ -38,19 +38,20 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
-  const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque,
-               makesObject, pushedBytes, role, countedType, parameters, returnedParameter] =
-      optimizer.facts[id];
+  const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, writes, noReturn, addressTaken,
+               isOpaque, makesObject, pushedBytes, role, countedType, parameters,
+               returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
   mixValue(hasher, std::min<int64_t>(callSites, 3));
+  mixValue(hasher, int64_t(writes.isUnknown) << 8 | writes.types);
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);
   mixValue(hasher, int64_t(parameters.size()));
-  for (const auto& [isOnlyRead, escapes, writtenBytes] : parameters) {
-    mixValue(hasher, int64_t(isOnlyRead) | int64_t(escapes) << 1);
+  for (const auto& [isOnlyRead, escapes, writtenBytes, isPrivate] : parameters) {
+    mixValue(hasher, int64_t(isOnlyRead) | int64_t(escapes) << 1 | int64_t(isPrivate) << 2);
     mixValue(hasher, writtenBytes);
   }
   mixValue(hasher, returnedParameter);

@@ -39,6 +39,9 @@ bool foldConstants(LirOptimizer& optimizer);
 bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that gives the letter of a text at an index. It stays the same as
+/// long as the text is there.
+bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
 /// Uses what branches prove about numbers: marks divisions of what is not negative, and decides
@@ -46,6 +49,8 @@ bool numberValues(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
+/// Computes floats two at a time that go the same way to neighbouring places in memory.
+bool pairFloats(LirOptimizer& optimizer);
 /// Lets divisions by constants that round down need no correction.
 bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes
@@ -59,6 +64,8 @@ bool shareDivisions(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// Moves loads of loops to the only block that needs them, when control may also pass it by.
+bool sinkLoads(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
@@ -87,10 +94,13 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Finds the stack slots whose addresses nobody else gets to know, for `mayChange`.
+void findPrivateSlots(LirOptimizer& optimizer);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
 /// except those of an allocator, which reuses the memory behind the very same pointer.
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
 /// Of nodes other than stores.
+MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> node);
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
@@ -106,9 +116,6 @@ bool decideBranches(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
-/// Leads control past branches whose outcome is known where it comes from, also when other values
-/// meet in front of them.
-bool bypassKnownBranches(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -120,6 +127,9 @@ bool hoistSteadyFailures(LirOptimizer& optimizer);
 /// Separates what is fixed in a loop from what changes in the addresses of elements, so that it can
 /// leave the loop.
 bool splitLoopAddresses(LirOptimizer& optimizer);
+/// Lets small loops keep what they store for the rounds that read it. Equal values must have one
+/// node, and loops be rotated.
+bool carryStoredValues(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
@@ -155,11 +165,22 @@ bool pairSines(LirOptimizer& optimizer);
 
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
-/// A copy of the body of a small function that calls itself; empty for all others.
+/// Whether the function calls the library for letters of texts.
+bool readsTexts(LirOptimizer& optimizer);
+enum class TextReads : uint8_t { InLoops, All };
+/// Reads each letter of a text once, and those of texts of one-byte letters without a call.
+bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
+/// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
+/// have one node.
+bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// Whether the function is small and calls itself so seldom that its body can stand in place of
+/// these calls.
+bool canHoldItself(LirOptimizer& optimizer);
+/// A copy of the body of such a function; empty for all others.
 std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer);
 /// Puts the body in place of the calls that the function makes to itself.
 bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body);
-/// Copies the first test of a function that calls itself in front of these calls, when it may then
+/// Copies the first tests of a function that calls itself in front of these calls, when it may then
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
@@ -178,7 +199,7 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
              const std::function<bool(LirOptimizer&)>& pass, AfterPass after = AfterPass::Nothing);
 
 /// The last step, when nobody copies the function any more.
-void finishFunction(LirOptimizer& optimizer);
+void finishFunction(LirOptimizer& optimizer, TextReads reads);
 /// All passes over a function, after calls were inlined.
 void runFunctionPasses(LirOptimizer& optimizer);
 

@@ -123,8 +123,33 @@ bool hasSideEffect(const LirOptimizer& optimizer, Id<LirNode> id) {
   }
 }
 
+/// What the function itself writes, and those that it calls. Its own calls add nothing to that, and
+/// nobody reads what it leaves when the program ends.
+MemoryWrites findWrites(LirOptimizer& optimizer) {
+  MemoryWrites all{.isUnknown = false};
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    if (terminatorOf(optimizer, block, LirOpKind::Unreachable)) continue;
+    for (Id<LirNode> id : nodesOf(optimizer, block)) {
+      const LirNode& node = nodeAt(optimizer, id);
+      Id<LirFunction> callee = calleeFunction(optimizer, id);
+      if (callee && optimizer.facts[callee].noReturn) break;
+      if (node.kind == LirOpKind::Store) {
+        if (!writesOutside(optimizer, node.b)) continue;
+        all.isUnknown |= isMarked(node);
+        all.types |= uint8_t(1 << int(isTyped(node) ? node.type : LirValueType::None));
+      } else if ((!callee || callee != optimizer.function) && hasSideEffect(optimizer, id)) {
+        MemoryWrites writes = writesOf(optimizer, id);
+        all.isUnknown |= writes.isUnknown;
+        all.types |= writes.types;
+      }
+    }
+  }
+  return all;
+}
+
 void learnFacts(LirOptimizer& optimizer) {
   FunctionFacts& facts = optimizer.facts[optimizer.function];
+  facts.writes = findWrites(optimizer);
   bool isPure = true;
   forEachNode(optimizer, [&](Id<LirNode> node) { isPure &= !hasSideEffect(optimizer, node); });
   facts.isPure |= isPure;
@@ -168,6 +193,7 @@ void copySearches(LirOptimizer& optimizer) {
 
 void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
+  optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
   if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
   if (optimizer.known.mapFindWord) copySearches(optimizer);
@@ -217,15 +243,17 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     learnFacts(optimizer);
     if (kept) finishOptimizedFunction(*kept);
   }
+  removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer, {optimizer.known.listReserve});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
+  SideColumn<LirFunction, bool> readsTextsOften = findFrequentTextReaders(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    finishFunction(optimizer);
+    finishFunction(optimizer, readsTextsOften[function] ? TextReads::All : TextReads::InLoops);
   }
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);

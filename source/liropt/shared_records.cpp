@@ -205,6 +205,8 @@ void useParameters(LirOptimizer& optimizer, const std::vector<SharedRecord>& rec
   bool changed = false;
   for (const SharedRecord& record : records) {
     if (!record.isShared()) continue;
+    std::vector<ParameterFacts>& facts = optimizer.facts[optimizer.function].parameters;
+    if (record.isResult && record.index < facts.size()) facts[record.index].isPrivate = true;
     optimizer.replacement[record.slot] = record.parameter;
     changed = true;
   }

@@ -137,6 +137,8 @@ ShortLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& natural,
     bool leavesWhenTrue = !contains(optimizer.blockPosition[branch.target]);
     if (leavesWhenTrue == !contains(optimizer.blockPosition[branch.falseTarget])) continue;
     loop.test = test;
+    // A way out at the end would be lost in the copies.
+    if (loop.testsFirst() && !terminatorOf(optimizer, loop.latch, LirOpKind::Branch)) continue;
     loop.exit = leavesWhenTrue ? branch.target : branch.falseTarget;
     int goesOn = countRounds(optimizer, loop);
     if (goesOn < 0) continue;

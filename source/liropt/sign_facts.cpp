@@ -22,6 +22,7 @@ struct Compare {
 
   Compare negated() const { return {negatedCompare(code), a, b}; }
   Compare swapped() const { return {mirroredCompare(code), b, a}; }
+  friend bool operator==(const Compare&, const Compare&) = default;
 };
 
 struct FactState {
@@ -95,7 +96,7 @@ bool anyEntryCompare(const FactState& state, int block, Test test) {
 
 bool changesHeaders(const FactState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
-  return node.kind == LirOpKind::Store ? isMarked(node) : mayWriteMemory(state.optimizer, id);
+  return node.kind == LirOpKind::Store ? isMarked(node) : writesOf(state.optimizer, id).isUnknown;
 }
 
 /// Numbers the states that the header words of objects go through. Where different ones meet, a
@@ -156,22 +157,27 @@ bool isSameValue(const FactState& state, Id<LirNode> u, Id<LirNode> v) {
 
 // --- Signs and bounds ---
 
-bool isNonNegative(FactState& state, Id<LirNode> value, int depth = 0);
+/// In the block; without one, wherever it is computed.
+bool isNonNegative(FactState& state, Id<LirNode> value, int depth = 0, int block = -1);
+
+/// A number from 0 to `maximumBound` that is above the value, as its type reads it with a sign, in
+/// the block; -1 when none is known.
+int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block);
 
 /// A number that is above the value where the compare holds; -1 when it says nothing of that kind.
-int64_t boundFromCompare(const FactState& state, Compare compare, Id<LirNode> value) {
+int64_t boundFromCompare(FactState& state, Compare compare, Id<LirNode> value, int depth) {
   if (!compare.a) return -1;
   if (compare.b == value) compare = compare.swapped();
-  if (compare.a != value || !state.isNumber(compare.b)) return -1;
+  if (compare.a != value) return -1;
+  if (compare.code == SignedLess && state.at(compare.b).kind == LirOpKind::Phi) {
+    return upperBound(state, compare.b, depth, -1);
+  }
+  if (!state.isNumber(compare.b)) return -1;
   int64_t limit = state.number(compare.b);
   if (limit < 0 || limit >= maximumBound) return -1;
   if (compare.code == SignedLess) return limit;
   return compare.code == SignedLessOrEqual || compare.code == Equal ? limit + 1 : -1;
 }
-
-/// A number from 0 to `maximumBound` that is above the value, as its type reads it with a sign, in
-/// the block; -1 when none is known.
-int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block);
 
 int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   if (const int64_t* known = state.bounds.find(phi)) return *known;
@@ -182,7 +188,7 @@ int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   for (size_t i = 0; i < lirBlocks(state.optimizer.module, node).size() && bound >= 0; i++) {
     Id<LirBlock> source = lirBlocks(state.optimizer.module, node)[i];
     Id<LirNode> incoming = lirOperand(state.optimizer.module, node, int64_t(i));
-    int64_t found = boundFromCompare(state, edgeCompare(state, source, block), incoming);
+    int64_t found = boundFromCompare(state, edgeCompare(state, source, block), incoming, depth);
     if (found < 0) {
       found = upperBound(state, incoming, depth, state.optimizer.blockPosition[source]);
     }
@@ -190,6 +196,23 @@ int64_t boundOfPhi(FactState& state, Id<LirNode> phi, int depth) {
   }
   state.bounds[phi] = bound;
   return bound;
+}
+
+/// Whether the node selects whichever of two numbers comes first behind a third one, and the first
+/// of them lies behind that. So ends a loop that runs as long as there is room.
+bool selectsNearer(const FactState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  Compare test = compareOf(state, node.a);
+  if (!test.a || test.code != UnsignedLess) return false;
+  const LirNode& first = state.at(test.a);
+  const LirNode& second = state.at(test.b);
+  return first.kind == LirOpKind::Subtract && second.kind == LirOpKind::Subtract &&
+         first.b == second.b && isSameValue(state, first.a, node.b) &&
+         isSameValue(state, second.a, node.c) &&
+         anyEntryCompare(state, state.positionOf(id), [&](const Compare& compare) {
+           return compare.code == SignedLess && compare.a == first.b &&
+                  isSameValue(state, compare.b, node.b);
+         });
 }
 
 int64_t boundAbove(int64_t highest) { return highest < maximumBound ? highest + 1 : -1; }
@@ -242,7 +265,8 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
     }
     case LirOpKind::Select: {
       int64_t b = boundOf(node.b);
-      int64_t c = b < 0 ? -1 : boundOf(node.c);
+      if (b < 0 || selectsNearer(state, id)) return b;
+      int64_t c = boundOf(node.c);
       return c < 0 ? -1 : std::max(b, c);
     }
     case LirOpKind::Phi: return boundOfPhi(state, id, depth);
@@ -255,7 +279,7 @@ int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block) {
   int64_t bound = -1;
   if (block >= 0 && !state.isNumber(value)) {
     anyEntryCompare(state, block, [&](const Compare& compare) {
-      return (bound = boundFromCompare(state, compare, value)) >= 0;
+      return (bound = boundFromCompare(state, compare, value, depth + 1)) >= 0;
     });
   }
   if (bound < 0) bound = boundOfOperation(state, value, depth + 1);
@@ -263,11 +287,76 @@ int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block) {
   return bound <= maximumBound && (bits > 62 || bound <= int64_t(1) << (bits - 1)) ? bound : -1;
 }
 
-/// Whether something above the block of the sum says that the value is less than another one.
-bool isBelowSomething(const FactState& state, Id<LirNode> sum, Id<LirNode> value) {
-  return anyEntryCompare(state, state.positionOf(sum), [value](const Compare& compare) {
-    return (compare.code == SignedLess && compare.a == value) ||
-           (compare.code == SignedGreater && compare.b == value);
+/// Whether the compare says that the value is less than another one.
+bool saysBelow(const Compare& compare, Id<LirNode> value) {
+  return (compare.code == SignedLess && compare.a == value) ||
+         (compare.code == SignedGreater && compare.b == value);
+}
+
+/// Where a value can come from.
+struct ValueSource {
+  Id<LirNode> value{};
+  int block = 0;
+  Compare onTheWay{};                     // out of the block
+  std::vector<Id<LirNode>> companions{};  // all less than some number if control gets there
+
+  friend bool operator==(const ValueSource&, const ValueSource&) = default;
+};
+
+/// The phis beside the one of the source that are less than some number behind it.
+std::vector<Id<LirNode>> findCompanions(const FactState& state, const ValueSource& source) {
+  std::vector<Id<LirNode>> found;
+  auto add = [&](Id<LirNode> value) {
+    bool isBeside = state.at(value).kind == LirOpKind::Phi &&
+                    state.positionOf(value) == state.positionOf(source.value);
+    if (isBeside && std::ranges::find(found, value) == found.end()) found.push_back(value);
+  };
+  for (Id<LirNode> value : source.companions) add(value);
+  anyEntryCompare(state, source.block, [&add](const Compare& compare) {
+    if (compare.code == SignedLess) add(compare.a);
+    if (compare.code == SignedGreater) add(compare.b);
+    return false;
+  });
+  return found;
+}
+
+/// Whether the value is never the largest number in the block: something above says that it is less
+/// than another one, there or where the value comes from.
+bool hasNext(const FactState& state, Id<LirNode> value, int block) {
+  constexpr size_t maximumSources = 24;
+  std::vector<ValueSource> sources{{value, block}};
+  for (size_t i = 0; i < sources.size(); i++) {
+    const ValueSource source = sources[i];
+    if (std::ranges::find(source.companions, source.value) != source.companions.end()) continue;
+    if (state.isNumber(source.value) && state.number(source.value) < INT64_MAX) continue;
+    auto isBelow = [&](const Compare& compare) { return saysBelow(compare, source.value); };
+    if (isBelow(source.onTheWay) || anyEntryCompare(state, source.block, isBelow)) continue;
+    const LirNode& phi = state.at(source.value);
+    const LowIrModule& module = state.optimizer.module;
+    std::span<const Id<LirBlock>> blocks = lirBlocks(module, phi);
+    if (phi.kind != LirOpKind::Phi || sources.size() + blocks.size() > maximumSources) return false;
+    Id<LirBlock> target = state.graph.blocks[size_t(state.positionOf(source.value))];
+    std::vector<Id<LirNode>> companions = findCompanions(state, source);
+    for (Id<LirBlock> from : blocks) {
+      ValueSource next{lirPhiValueFor(module, phi, from), state.optimizer.blockPosition[from],
+                       edgeCompare(state, from, target)};
+      for (Id<LirNode> other : companions) {
+        next.companions.push_back(lirPhiValueFor(module, state.at(other), from));
+      }
+      if (std::ranges::find(sources, next) == sources.end()) sources.push_back(next);
+    }
+  }
+  return true;
+}
+
+/// Whether a branch above the block says that the value is not negative.
+bool isFromZeroBehindBranch(const FactState& state, Id<LirNode> value, int block) {
+  return anyEntryCompare(state, block, [&](Compare compare) {
+    if (compare.b == value) compare = compare.swapped();
+    if (compare.a != value || !state.isNumber(compare.b)) return false;
+    int64_t limit = state.number(compare.b);
+    return (compare.code == SignedGreater && limit >= -1) ||
+           ((compare.code == SignedGreaterOrEqual || compare.code == Equal) && limit >= 0);
   });
 }
 
@@ -321,7 +410,8 @@ int64_t depthBelowZero(FactState& state, Id<LirNode> value, int depth) {
   return deepest;
 }
 
-bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
+bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
+  if (block < 0) block = state.positionOf(value);
   if (depth++ > maximumDepth || state.valuesLeft-- <= 0) return false;
   const LirNode& node = state.at(value);
   auto isPositive = [&](Id<LirNode> number) {
@@ -347,8 +437,9 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
     }
     case LirOpKind::Add:
       for (auto [one, other] : {std::pair{node.b, node.a}, {node.a, node.b}}) {
-        if (isConstant(state.optimizer, one, 1) && isBelowSomething(state, value, other) &&
-            isNonNegative(state, other, depth)) {
+        if (isConstant(state.optimizer, one, 1) &&
+            (isFromZeroBehindBranch(state, other, block) || isNonNegative(state, other, depth)) &&
+            hasNext(state, other, block)) {
           return true;
         }
         if (isPositive(one) && state.at(other).kind == LirOpKind::Add) {
@@ -378,14 +469,7 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth) {
 /// The same for the place of a node, where a branch above may have asked for the sign.
 bool isNonNegativeAt(FactState& state, Id<LirNode> value, int block) {
   state.valuesLeft = maximumValues;
-  if (isNonNegative(state, value)) return true;
-  return anyEntryCompare(state, block, [&](Compare compare) {
-    if (compare.b == value) compare = compare.swapped();
-    if (compare.a != value || !state.isNumber(compare.b)) return false;
-    int64_t limit = state.number(compare.b);
-    return (compare.code == SignedGreater && limit >= -1) ||
-           ((compare.code == SignedGreaterOrEqual || compare.code == Equal) && limit >= 0);
-  });
+  return isNonNegative(state, value, 0, block) || isFromZeroBehindBranch(state, value, block);
 }
 
 // --- Decided compares ---
@@ -488,8 +572,18 @@ int decide(FactState& state, const Compare& asked, int block) {
     }
     return result >= 0;
   });
-  if (result < 0 && isAlwaysBelow(state, asked, block)) result = 1;
-  return result;
+  if (result >= 0 || !state.isNumber(asked.b)) return result;
+  if (isAlwaysBelow(state, asked, block)) return 1;
+  // A number that is not negative is not below 0, nor below what lies there.
+  bool isBelowZero = state.number(asked.b) < 0;
+  bool asksBelow = asked.code == SignedLess || (asked.code == SignedLessOrEqual && isBelowZero);
+  bool asksAbove =
+      asked.code == SignedGreaterOrEqual || (asked.code == SignedGreater && isBelowZero);
+  if (state.number(asked.b) > 0 || (!asksBelow && !asksAbove) ||
+      !isNonNegativeAt(state, asked.a, block)) {
+    return -1;
+  }
+  return asksAbove ? 1 : 0;
 }
 
 }  // namespace

@@ -29,8 +29,9 @@ std::optional<int64_t> identityOf(LirOpKind kind) {
 
 bool canBecomeLoop(const LirOptimizer& optimizer) {
   const LirFunction& function = optimizer.module.functions[optimizer.function];
-  if (optimizer.facts[optimizer.function].isOpaque || function.signature ||
-      function.convention != LirCallConvention::Own) {
+  // Failures that name places need the frames of all calls that lead to them.
+  bool needsFrames = optimizer.facts[optimizer.function].isOpaque && !optimizer.module.compactCalls;
+  if (needsFrames || function.signature || function.convention != LirCallConvention::Own) {
     return false;
   }
   const std::vector<Id<LirBlock>>& blocks = function.blocks;
@@ -45,6 +46,88 @@ bool canBecomeLoop(const LirOptimizer& optimizer) {
 bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
   return calleeFunction(optimizer, node) == optimizer.function &&
          callMatchesSignature(optimizer, node, optimizer.function);
+}
+
+/// What the function returns at once when control comes this way; none when it does more first.
+Id<LirNode> valueReturnedBehind(const LirOptimizer& optimizer, Id<LirBlock> from,
+                                Id<LirBlock> block) {
+  constexpr int maximumBlocks = 4;
+  for (int i = 0; i < maximumBlocks; i++) {
+    const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+    bool doesMore = std::any_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> node) {
+      return nodeAt(optimizer, node).kind != LirOpKind::Phi && !isIntConstant(optimizer, node);
+    });
+    const LirNode& end = nodeAt(optimizer, nodes.back());
+    if (doesMore) return {};
+    if (end.kind == LirOpKind::Return) {
+      bool isOwnPhi = end.a && std::find(nodes.begin(), nodes.end(), end.a) != nodes.end() &&
+                      nodeAt(optimizer, end.a).kind == LirOpKind::Phi;
+      return isOwnPhi ? lirPhiValueFor(optimizer.module, nodeAt(optimizer, end.a), from) : end.a;
+    }
+    if (end.kind != LirOpKind::Branch) return {};
+    from = std::exchange(block, end.target);
+  }
+  return {};
+}
+
+/// Whether the value is 0 or 1 when the results of the function are.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
+  constexpr int maximumWays = 16;
+  std::vector<Id<LirNode>> values{value};
+  for (size_t i = 0; i < values.size(); i++) {
+    const LirNode& node = nodeAt(optimizer, values[i]);
+    if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
+        isConstant(optimizer, values[i], 0) || isConstant(optimizer, values[i], 1) ||
+        isOwnCall(optimizer, values[i])) {
+      continue;
+    }
+    if (node.kind != LirOpKind::Phi) return false;
+    for (Id<LirNode> way : lirOperands(optimizer.module, node)) {
+      if (std::find(values.begin(), values.end(), way) == values.end()) values.push_back(way);
+    }
+    if (values.size() > maximumWays) return false;
+  }
+  return true;
+}
+
+bool returnsFlags(const LirOptimizer& optimizer) {
+  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
+  return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
+    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
+  });
+}
+
+/// Lets the function return what its own call gives in place of a test that leads to 1 or 0.
+bool returnTestedCalls(LirOptimizer& optimizer) {
+  std::vector<Id<LirBlock>> found;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+    if (!end) continue;
+    const LirNode& branch = nodeAt(optimizer, end);
+    if (!isOwnCall(optimizer, branch.a)) continue;
+    Id<LirNode> whenTrue = valueReturnedBehind(optimizer, block, branch.target);
+    Id<LirNode> whenFalse = valueReturnedBehind(optimizer, block, branch.falseTarget);
+    if (whenTrue && whenFalse && isConstant(optimizer, whenTrue, 1) &&
+        isConstant(optimizer, whenFalse, 0)) {
+      found.push_back(block);
+    }
+  }
+  if (found.empty() || !returnsFlags(optimizer)) return false;
+  for (Id<LirBlock> block : found) {
+    const LirNode branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
+    for (Id<LirBlock> target : {branch.target, branch.falseTarget}) {
+      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
+        removePhiIncoming(optimizer, phi, block);
+      }
+    }
+    nodesOf(optimizer, block).back() =
+        lirAppendNode(optimizer.module, LirOpKind::Return, LirValueType::None, branch.a);
+  }
+  growNodeTables(optimizer);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
 }
 
 /// The tail call of the block; its `call` is none when there is none.
@@ -68,6 +151,12 @@ TailCall findTailCall(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> call = nodes[place - 1];
   if (!isOwnCall(optimizer, call) || (operation.a == call) == (operation.b == call)) return {};
   return {block, call, last, operation.a == call ? operation.b : operation.a};
+}
+
+int countOwnCalls(LirOptimizer& optimizer) {
+  int count = 0;
+  forEachNode(optimizer, [&](Id<LirNode> node) { count += isOwnCall(optimizer, node); });
+  return count;
 }
 
 std::vector<TailCall> findTailCalls(const LirOptimizer& optimizer, LirOpKind& operation) {
@@ -202,35 +291,82 @@ int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls
   return step;
 }
 
-/// Whether a parameter goes step by step towards a constant at which the function returns.
-bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+/// Whether nobody but the function itself could change the length of a list or a text meanwhile.
+bool keepsLengths(LirOptimizer& optimizer) {
+  bool keeps = true;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Store) {
+      keeps &= !isMarked(node);
+      return;
+    }
+    Id<LirFunction> callee = calleeFunction(optimizer, id);
+    bool isHarmless = callee && (callee == optimizer.function || optimizer.facts[callee].noReturn ||
+                                 isTextRead(optimizer, id));
+    keeps &= isHarmless || !writesOf(optimizer, id).isUnknown;
+  });
+  return keeps;
+}
+
+/// Whether the compare holds for few values of the parameter when it changes by these steps: it
+/// ends at a constant, or at the length of something.
+bool endsSteps(const LirOptimizer& optimizer, const LirNode& compare, bool holds,
+               Id<LirNode> parameter, int64_t step, bool lengthsStay) {
   constexpr int64_t farthestEnd = int64_t(1) << 62;
-  buildBlockGraph(optimizer);
-  Id<LirBlock> first = currentBlocks(optimizer)[0];
-  Id<LirNode> choice = terminatorOf(optimizer, first, LirOpKind::ConditionalBranch);
-  if (!choice) return false;
-  const LirNode& branch = nodeAt(optimizer, choice);
-  const LirNode& test = nodeAt(optimizer, branch.a);
-  if (test.kind != LirOpKind::IntCompare || test.a == test.b ||
-      nodeAt(optimizer, test.a).kind != LirOpKind::Parameter ||
-      nodeAt(optimizer, test.a).type != LirValueType::Int64 || !isIntConstant(optimizer, test.b)) {
-    return false;
+  if (compare.kind != LirOpKind::IntCompare || compare.a == compare.b) return false;
+  LirCompareCode code = holds ? compareCode(compare) : negatedCompare(compareCode(compare));
+  if (compare.b == parameter) code = mirroredCompare(code);
+  if (compare.a != parameter && compare.b != parameter) return false;
+  Id<LirNode> end = compare.a == parameter ? compare.b : compare.a;
+  const LirNode& load = nodeAt(optimizer, end);
+  bool isLength = lengthsStay && load.kind == LirOpKind::Load && isMarked(load) &&
+                  load.type == LirValueType::Int64;
+  int64_t number = isIntConstant(optimizer, end) ? signedConstant(optimizer, end) : INT64_MAX;
+  if (!isLength && (number > farthestEnd || number < -farthestEnd)) return false;
+  switch (code) {
+    case LirCompareCode::SignedLess:
+    case LirCompareCode::SignedLessOrEqual: return step > 0;
+    case LirCompareCode::SignedGreater:
+    case LirCompareCode::SignedGreaterOrEqual: return step < 0;
+    case LirCompareCode::UnsignedLess: return isLength;
+    default: return false;
   }
-  int64_t end = signedConstant(optimizer, test.b);
-  int64_t step = stepOf(optimizer, calls, test.a);
-  if (step == 0 || end > farthestEnd || end < -farthestEnd) return false;
-  LirCompareCode code = compareCode(test);
-  bool isBelow = code == LirCompareCode::SignedLess || code == LirCompareCode::SignedLessOrEqual;
-  bool isAbove =
-      code == LirCompareCode::SignedGreater || code == LirCompareCode::SignedGreaterOrEqual;
-  if (!isBelow && !isAbove) return false;
-  // Falling parameters end below the constant, others above it.
-  Id<LirBlock> goesOn = isBelow == (step < 0) ? branch.falseTarget : branch.target;
-  int position = optimizer.blockPosition[goesOn];
-  if (optimizer.graph.predecessors[size_t(position)].size() != 1) return false;
+}
+
+/// Whether a parameter goes step by step to where the function returns or fails.
+bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+  buildBlockGraph(optimizer);
+  const BlockGraph& graph = optimizer.graph;
   DominatorTree tree = computeDominators(optimizer);
-  return std::all_of(calls.begin(), calls.end(), [&](const TailCall& call) {
-    return tree.dominates(position, optimizer.blockPosition[call.block]);
+  bool lengthsStay = keepsLengths(optimizer);
+  auto endsAt = [&](Id<LirNode> parameter, int64_t step, int block) {
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, graph.blocks[size_t(block)]);
+    bool readsText = std::ranges::any_of(nodes, [&](Id<LirNode> node) {
+      return isTextRead(optimizer, node) &&
+             lirOperand(optimizer.module, nodeAt(optimizer, node), 1) == parameter;
+    });
+    if (readsText) return lengthsStay;
+    const std::vector<int>& before = graph.predecessors[size_t(block)];
+    if (before.size() != 1) return false;
+    Id<LirNode> choice =
+        terminatorOf(optimizer, graph.blocks[size_t(before[0])], LirOpKind::ConditionalBranch);
+    if (!choice) return false;
+    const LirNode& branch = nodeAt(optimizer, choice);
+    return endsSteps(optimizer, nodeAt(optimizer, branch.a),
+                     branch.target == graph.blocks[size_t(block)], parameter, step, lengthsStay);
+  };
+  const std::vector<Id<LirNode>> first = nodesOf(optimizer, currentBlocks(optimizer)[0]);
+  return std::ranges::any_of(first, [&](Id<LirNode> parameter) {
+    const LirNode& node = nodeAt(optimizer, parameter);
+    if (node.kind != LirOpKind::Parameter || node.type != LirValueType::Int64) return false;
+    int64_t step = stepOf(optimizer, calls, parameter);
+    return step != 0 && std::ranges::all_of(calls, [&](const TailCall& call) {
+             int block = optimizer.blockPosition[call.block];
+             while (block != 0 && !endsAt(parameter, step, block)) {
+               block = tree.immediate[size_t(block)];
+             }
+             return block != 0 || endsAt(parameter, step, 0);
+           });
   });
 }
 
@@ -286,12 +422,18 @@ void countRounds(LoopBuilder& loop, const std::vector<TailCall>& calls,
 
 bool eliminateTailRecursion(LirOptimizer& optimizer) {
   if (!canBecomeLoop(optimizer)) return false;
+  bool changed = returnBehindCalls(optimizer);
+  changed |= returnTestedCalls(optimizer);
   LirOpKind operation = LirOpKind::Return;  // none yet
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
-  if (calls.empty()) return false;
+  if (calls.empty()) return changed;
 
   std::vector<Id<LirBlock>> copies;
-  if (!endsSurely(optimizer, calls)) copies = copyTailCalls(optimizer, calls);
+  if (!endsSurely(optimizer, calls)) {
+    // Copies of the body in place of its calls save more than a loop that counts its rounds.
+    if (countOwnCalls(optimizer) > int(calls.size()) && canHoldItself(optimizer)) return changed;
+    copies = copyTailCalls(optimizer, calls);
+  }
   optimizer.countsRounds = !copies.empty();
   LoopBuilder loop{.optimizer = optimizer, .header = currentBlocks(optimizer)[0]};
   splitEntry(loop);

@@ -95,6 +95,18 @@ std::vector<int> countWrites(SlotState& state) {
   return writes;
 }
 
+void findPrivateSlots(LirOptimizer& optimizer) {
+  optimizer.privateSlots.clear();
+  SlotState state{optimizer};
+  findSlots(state);
+  if (state.slots.empty()) return;
+  findEscapes(state);
+  for (const TrackedSlot& slot : state.slots) {
+    if (!slot.escapes) optimizer.privateSlots.add(slot.node);
+  }
+  forgetSlots(state);
+}
+
 bool writesElsewhere(SlotState& state, Id<LirNode> id) {
   const LirNode& node = nodeAt(state.optimizer, id);
   switch (node.kind) {

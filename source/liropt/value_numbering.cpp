@@ -25,6 +25,11 @@ bool sameOperation(const LirNode& x, const LirNode& y) {
   return (x.a == y.a && x.b == y.b) || (isCommutative(x.kind) && x.a == y.b && x.b == y.a);
 }
 
+/// The text and the index.
+std::span<const Id<LirNode>> textReadOperands(const LirOptimizer& optimizer, Id<LirNode> id) {
+  return lirOperands(optimizer.module, nodeAt(optimizer, id)).first(2);
+}
+
 using ValueTable = Map<uint64_t, std::vector<Id<LirNode>>>;
 
 /// Numbers the values of a block and returns the keys under which it entered new ones.
@@ -33,14 +38,20 @@ std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> bl
   std::vector<uint64_t> added;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
     resolveOperands(optimizer, id);
-    if (!isNumberable(optimizer, id) || (!sharesConstants && isIntConstant(optimizer, id))) {
+    bool readsText = isTextRead(optimizer, id);
+    if (!readsText &&
+        (!isNumberable(optimizer, id) || (!sharesConstants && isIntConstant(optimizer, id)))) {
       continue;
     }
     const LirNode& node = nodeAt(optimizer, id);
-    uint64_t key = operationHash(node);
+    std::span<const Id<LirNode>> read;
+    if (readsText) read = textReadOperands(optimizer, id);
+    uint64_t key = readsText ? hashKeys(node.symbol, read[0], read[1]) : operationHash(node);
     std::vector<Id<LirNode>>& known = table[key];
     auto same = std::find_if(known.begin(), known.end(), [&](Id<LirNode> other) {
-      return sameOperation(node, nodeAt(optimizer, other));
+      if (!readsText) return sameOperation(node, nodeAt(optimizer, other));
+      return isTextRead(optimizer, other) &&
+             std::ranges::equal(read, textReadOperands(optimizer, other));
     });
     if (same != known.end()) {
       optimizer.replacement[id] = *same;
@@ -156,6 +167,10 @@ bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
   return isComputed(kind);
 }
 
+bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> id) {
+  return optimizer.known.stringAt && calleeFunction(optimizer, id) == optimizer.known.stringAt;
+}
+
 bool numberValues(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   ValueTable table;
@@ -183,10 +198,13 @@ namespace {
 
 /// The stack slot in which the address lies, at any distance from its start; none for others.
 Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset) {
-    address = nodeAt(optimizer, address).a;
+  for (;;) {
+    const LirNode& node = nodeAt(optimizer, address);
+    if (node.kind == LirOpKind::StackSlot) return address;
+    Id<LirNode> argument = returnedArgument(optimizer, address);
+    if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) return {};
+    address = argument ? argument : node.a;
   }
-  return nodeAt(optimizer, address).kind == LirOpKind::StackSlot ? address : Id<LirNode>{};
 }
 
 }  // namespace
@@ -203,7 +221,9 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   if (load.isTyped && store.isTyped && load.type != store.type) return false;
   Id<LirNode> toSlot = slotOf(optimizer, to.base);
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
-  return !toSlot || !fromSlot || toSlot == fromSlot;
+  if (toSlot && fromSlot) return toSlot == fromSlot;
+  Id<LirNode> slot = toSlot ? toSlot : fromSlot;
+  return !slot || !optimizer.privateSlots.contains(slot);
 }
 
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -215,27 +235,40 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   if (node.kind == LirOpKind::Store) return mayChange(optimizer, accessOf(optimizer, node), load);
   Id<LirFunction> callee = calleeFunction(optimizer, writer);
   if (callee && optimizer.facts[callee].role == ReferenceRole::Retain && load.isTyped) return false;
-  if (!fillsOwnSlot(optimizer, writer)) return mayWriteMemory(optimizer, writer);
-  return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;
+  if (fillsOwnSlot(optimizer, writer)) {
+    return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;
+  }
+  MemoryWrites writes = writesOf(optimizer, writer);
+  if (writes.isUnknown || load.isMarked) return writes.isUnknown;
+  int reached = load.isTyped ? 1 << int(load.type) | 1 << int(LirValueType::None) : 0xff;
+  return (writes.types & reached) != 0;
 }
 
-bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> id) {
+MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> id) {
   const LirNode& node = nodeAt(optimizer, id);
   switch (node.kind) {
     case LirOpKind::Call: {
       Id<LirFunction> callee = calleeFunction(optimizer, id);
-      return !callee || !optimizer.facts[callee].isPure;
+      if (!callee) return {};
+      const FunctionFacts& facts = optimizer.facts[callee];
+      return facts.isPure ? MemoryWrites{.isUnknown = false} : facts.writes;
     }
     case LirOpKind::CallIndirect:
     case LirOpKind::Copy:
-    case LirOpKind::Fill: return true;
-    case LirOpKind::Intrinsic: return intrinsicEffect(node) == LirIntrinsicEffect::Acts;
-    default: return false;
+    case LirOpKind::Fill: return {};
+    case LirOpKind::Intrinsic:
+      return {.isUnknown = intrinsicEffect(node) == LirIntrinsicEffect::Acts};
+    default: return {.isUnknown = false};
   }
+}
+
+bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node) {
+  return writesOf(optimizer, node).any();
 }
 
 bool removeRedundantLoads(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  findPrivateSlots(optimizer);
   const BlockGraph& graph = optimizer.graph;
   DominatorTree tree;
   std::vector<NaturalLoop> loops;

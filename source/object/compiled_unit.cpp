@@ -1,6 +1,7 @@
 #include "object/compiled_unit.h"
 
 #include <algorithm>
+#include <bit>
 #include <utility>
 
 #include "lir/symbol_names.h"
@@ -9,7 +10,7 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view magic = "OBJ2";
+constexpr std::string_view magic = "OBJ3";
 
 // Every number is a varint of its zigzag form, so that small ones of either sign take one byte.
 // `transfer` names the fields of a struct once; the writer and the reader below offer it the same
@@ -231,6 +232,9 @@ bool isSound(const CompiledUnit& unit) {
   for (const ObjectSymbol& symbol : module.symbols) {
     if (symbol.section == SectionKind::Undefined) continue;
     if (symbol.offset < 0 || symbol.offset > sizes[int(symbol.section)]) return false;
+  }
+  for (const EmittedFunction& function : module.functions) {
+    if (!std::has_single_bit(uint64_t(function.alignment))) return false;
   }
   for (const ObjectRelocation& relocation : module.relocations) {
     int64_t size = sizes[int(relocation.section)];

@@ -183,6 +183,15 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* entry, uint8_
       TEN_LABELS(8),
       TEN_LABELS(9),
       TEN_LABELS(10),
+      TEN_LABELS(11),
+      TEN_LABELS(12),
+      TEN_LABELS(13),
+      TEN_LABELS(14),
+      TEN_LABELS(15),
+      TEN_LABELS(16),
+      TEN_LABELS(17),
+      TEN_LABELS(18),
+      TEN_LABELS(19),
       // clang-format on
   };
   static_assert(std::size(labels) == firstSequenceOpcode + fusedSequenceCount);
@@ -434,6 +443,15 @@ Reserved125:
   TEN_SEQUENCES(8);
   TEN_SEQUENCES(9);
   TEN_SEQUENCES(10);
+  TEN_SEQUENCES(11);
+  TEN_SEQUENCES(12);
+  TEN_SEQUENCES(13);
+  TEN_SEQUENCES(14);
+  TEN_SEQUENCES(15);
+  TEN_SEQUENCES(16);
+  TEN_SEQUENCES(17);
+  TEN_SEQUENCES(18);
+  TEN_SEQUENCES(19);
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);

@@ -121,6 +121,7 @@ WasmType wasmTypeOf(LirValueType type) {
     case LirValueType::None:
     case LirValueType::Int64:
     case LirValueType::Pointer: return WasmType::I64;
+    case LirValueType::FloatPair: break;
   }
   failCheck("unknown type of a value");
 }

@@ -71,25 +71,27 @@ void chooseShortJumps(CodeShift& shift) {
   }
 }
 
-/// Whether the jump at the end of the loop behind the padding, and the compare before it, would lie
-/// in two lines of the cache when the loop begins at `start`.
-bool splitsLoopEnd(const CodeShift& shift, size_t padding, int64_t start) {
+/// How many jumps of the loop behind the padding would lie in two lines of the cache when it begins
+/// at `start`; at its end, with the compare before it.
+int countSplitJumps(const CodeShift& shift, size_t padding, int64_t start) {
   constexpr int64_t lineSize = 64;
+  constexpr int64_t longestLoop = 4 * lineSize;
   constexpr int64_t compareSize = 7;
   const Entry& entry = shift.entries[padding];
   int64_t loop = entry.position + paddingToAlign(entry.position, entry.target);
   int64_t gains = 0;
+  int count = 0;
   for (size_t i = padding + 1; i < shift.entries.size(); i++) {
     const Entry& jump = shift.entries[i];
-    if (jump.field < 0 || jump.position - loop > 2 * lineSize) break;
-    if (jump.target == loop && jump.position > loop) {
-      int64_t position = start + jump.position - loop - gains;
-      int64_t end = position + (jump.isShort ? 2 : 6);
-      return (position - compareSize) / lineSize != (end - 1) / lineSize;
-    }
+    if (jump.field < 0 || jump.position - loop > longestLoop) break;
+    bool isEnd = jump.target == loop && jump.position > loop;
+    int64_t position = start + jump.position - loop - gains;
+    int64_t end = position + (jump.isShort ? 2 : 6);
+    count += (position - (isEnd ? compareSize : 0)) / lineSize != (end - 1) / lineSize;
+    if (isEnd) return count;
     if (jump.isShort) gains += jump.gain;
   }
-  return false;
+  return 0;
 }
 
 void fixPadding(CodeShift& shift) {
@@ -99,7 +101,9 @@ void fixPadding(CodeShift& shift) {
     if (entry.field < 0) {
       int64_t position = entry.position - sum;
       int64_t padding = paddingToAlign(position, entry.target);
-      if (entry.keepsEndWhole && splitsLoopEnd(shift, i, position + padding)) {
+      int64_t start = position + padding;
+      if (entry.keepsEndWhole &&
+          countSplitJumps(shift, i, start + entry.target) < countSplitJumps(shift, i, start)) {
         padding += entry.target;
       }
       entry.gain = paddingToAlign(entry.position, entry.target) - padding;

@@ -84,7 +84,7 @@ X86Memory floatConstant(Generator& generator, uint64_t bits) {
 
 /// Bytes of its slot that belong to the float: of slots for arguments with 32 bits not always all.
 inline int floatSlotBytes(const X86Emitter& emitter, const LirNode& value) {
-  return emitter.is64 ? 8 : sizeOf(value.type);
+  return emitter.is64 ? std::max(8, sizeOf(value.type)) : sizeOf(value.type);
 }
 
 template <typename Generator>
@@ -150,7 +150,9 @@ void selectFloatOperation(Generator& generator, Id<LirNode> id) {
   int place = resultRegister(generator, id, 0);
   if (destroysSecond(generator, node.kind, a, b, place)) place = 0;
   loadFloat(generator, place, a);
-  if (std::optional<X86Memory> memory = floatInMemory(generator, b)) {
+  bool canReadMemory = node.type != LirValueType::FloatPair;  // there it has to be aligned
+  if (std::optional<X86Memory> memory =
+          canReadMemory ? floatInMemory(generator, b) : std::optional<X86Memory>{}) {
     emitSseArithMem(emitter, operation, place, *memory, size);
   } else {
     emitSseArith(emitter, operation, place, floatIn(generator, b, 1), size);
@@ -183,7 +185,7 @@ void selectFloatNegate(Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
-  int size = sizeOf(node.type);
+  int size = std::min(sizeOf(node.type), 8);  // of each float
   emitPcmpeqd(emitter, 1, 1);
   emitShiftXmm(emitter, 1, size * 8 - 1, size);
   emitXorps(emitter, place, 1);
@@ -209,16 +211,31 @@ void correctConversion(X86Emitter& emitter, int upper, int from, int size, Set s
   }
 }
 
+/// Sets the flags for two floats. `scratchA` and `scratchB` are for those without a register.
+template <typename Generator>
+void emitFloatFlags(Generator& generator, Id<LirNode> a, int scratchA, Id<LirNode> b,
+                    int scratchB) {
+  X86Emitter& emitter = generator.emitter;
+  int size = sizeOf(generator.at(a).type);
+  int first = floatIn(generator, a, scratchA);
+  if (std::optional<X86Memory> memory = floatInSlotOrPool(generator, b)) {
+    emitUcomisMem(emitter, first, *memory, size);
+  } else {
+    emitUcomis(emitter, first, floatIn(generator, b, scratchB), size);
+  }
+}
+
 /// Emits a compare for the order and returns the condition under which it holds.
 template <typename Generator>
 X86Condition emitFloatOrder(Generator& generator, const LirNode& compare) {
-  int a = floatIn(generator, compare.a, 0);
-  int b = floatIn(generator, compare.b, 1);
   // Written so that the condition fails for NaN, which sets the carry flag.
   bool isLess = compareCode(compare) == LirCompareCode::FloatLess ||
                 compareCode(compare) == LirCompareCode::FloatLessOrEqual;
-  if (isLess) std::swap(a, b);
-  emitUcomis(generator.emitter, a, b, sizeOf(generator.at(compare.a).type));
+  if (isLess) {
+    emitFloatFlags(generator, compare.b, 1, compare.a, 0);
+  } else {
+    emitFloatFlags(generator, compare.a, 0, compare.b, 1);
+  }
   bool isStrict = compareCode(compare) == LirCompareCode::FloatLess ||
                   compareCode(compare) == LirCompareCode::FloatGreater;
   return isStrict ? X86Condition::Above : X86Condition::AboveOrEqual;
@@ -234,8 +251,7 @@ void emitFloatCompare(Generator& generator, const LirNode& compare) {
   }
   // Only numbers can be equal: the parity flag is set for NaN.
   bool isEqual = code == LirCompareCode::FloatEqual;
-  int a = floatIn(generator, compare.a, 0);
-  emitUcomis(emitter, a, floatIn(generator, compare.b, 1), sizeOf(generator.at(compare.a).type));
+  emitFloatFlags(generator, compare.a, 0, compare.b, 1);
   emitSetcc(emitter, isEqual ? X86Condition::Equal : X86Condition::NotEqual, rax);
   emitSetcc(emitter, isEqual ? X86Condition::NoParity : X86Condition::Parity, rcx);
   emitAluRegReg(emitter, isEqual ? X86Alu::And : X86Alu::Or, rax, rcx, false);
@@ -312,8 +328,7 @@ template <typename Generator>
 void emitJumpOnFloatEquality(Generator& generator, const LirNode& compare, bool whenEqual,
                              Id<LirBlock> target) {
   X86Emitter& emitter = generator.emitter;
-  int a = floatIn(generator, compare.a, 0);
-  emitUcomis(emitter, a, floatIn(generator, compare.b, 1), sizeOf(generator.at(compare.a).type));
+  emitFloatFlags(generator, compare.a, 0, compare.b, 1);
   int64_t differ = emitJccRel32(emitter, X86Condition::NotEqual);
   int64_t parity = emitJccRel32(emitter, whenEqual ? X86Condition::NoParity : X86Condition::Parity);
   emitBranchFixup(generator, parity, target);

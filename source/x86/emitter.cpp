@@ -92,7 +92,7 @@ void emitSegmentOperand(X86Emitter& emitter, X86Segment segment, int opcode, int
   emitWord32(emitter, displacement);
 }
 
-int floatPrefix(int size) { return size == 4 ? 0xf3 : 0xf2; }
+int floatPrefix(int size) { return size == 4 ? 0xf3 : size == 8 ? 0xf2 : 0x66; }
 
 void emitRelocatedField(X86Emitter& emitter, Id<LirSymbol> symbol) {
   addRelocation(emitter.object, {.offset = emitter.position(), .target = symbol});
@@ -529,6 +529,10 @@ void emitUcomis(X86Emitter& emitter, int a, int b, int size) {
   emitRegOperand(emitter, {size == 8 ? 0x66 : 0, false, {0x0f, 0x2e}}, a, b);
 }
 
+void emitUcomisMem(X86Emitter& emitter, int a, const X86Memory& b, int size) {
+  emitMemOperand(emitter, {size == 8 ? 0x66 : 0, false, {0x0f, 0x2e}}, a, b);
+}
+
 void emitCvtIntToFloat(X86Emitter& emitter, int to, int from, int size) {
   noteFloatChange(emitter, to);
   emitRegOperand(emitter, {floatPrefix(size), true, {0x0f, 0x2a}}, to, from);
@@ -559,6 +563,21 @@ void emitShiftXmm(X86Emitter& emitter, int xmm, int count, int size) {
   noteFloatChange(emitter, xmm);
   emitRegOperand(emitter, {0x66, false, {0x0f, size == 4 ? 0x72 : 0x73}}, 6, xmm);
   emitByte(emitter, count);
+}
+
+void emitUnpcklpd(X86Emitter& emitter, int to, int from) {
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x14}}, to, from);
+}
+
+void emitUnpckhpd(X86Emitter& emitter, int to, int from) {
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x15}}, to, from);
+}
+
+void emitMovhpdLoad(X86Emitter& emitter, int to, const X86Memory& from) {
+  noteFloatChange(emitter, to);
+  emitMemOperand(emitter, {0x66, false, {0x0f, 0x16}}, to, from);
 }
 
 void emitMovGprToXmm(X86Emitter& emitter, int xmm, int reg, int size) {

@@ -261,7 +261,7 @@ int64_t emitJmpRel32(X86Emitter& emitter);
 int64_t emitJccRel32(X86Emitter& emitter, X86Condition condition);
 void emitTrap(X86Emitter& emitter);
 
-// --- Floats, of 4 or 8 bytes ---
+// --- Floats, of 4 or 8 bytes, or pairs of 8 bytes each ---
 
 void emitSseLoad(X86Emitter& emitter, int to, const X86Memory& from, int size);
 void emitSseStore(X86Emitter& emitter, int from, const X86Memory& to, int size);
@@ -269,6 +269,7 @@ void emitSseArith(X86Emitter& emitter, X86Sse operation, int to, int from, int s
 void emitSseArithMem(X86Emitter& emitter, X86Sse operation, int to, const X86Memory& from,
                      int size);
 void emitUcomis(X86Emitter& emitter, int a, int b, int size);
+void emitUcomisMem(X86Emitter& emitter, int a, const X86Memory& b, int size);
 void emitCvtIntToFloat(X86Emitter& emitter, int to, int from, int size);
 void emitCvttFloatToInt(X86Emitter& emitter, int to, int from, int size);
 void emitMovaps(X86Emitter& emitter, int to, int from);
@@ -282,6 +283,12 @@ void emitMovXmmToGpr(X86Emitter& emitter, int reg, int xmm, int size);
 /// Rounds downwards (9), upwards (10) or towards zero (11).
 void emitRound(X86Emitter& emitter, int to, int from, int size, int mode);
 void emitX87(X86Emitter& emitter, X87 operation, const X86Memory& memory);
+/// Puts the lower float of `from` above that of `to`, or the upper float of `from` above that of
+/// `to`, which moves down. They have 8 bytes.
+void emitUnpcklpd(X86Emitter& emitter, int to, int from);
+void emitUnpckhpd(X86Emitter& emitter, int to, int from);
+/// The upper float of `to`.
+void emitMovhpdLoad(X86Emitter& emitter, int to, const X86Memory& from);
 /// All 16 bytes of a register.
 void emitMovupsLoad(X86Emitter& emitter, int to, const X86Memory& from);
 void emitMovupsStore(X86Emitter& emitter, int from, const X86Memory& to);

@@ -138,6 +138,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatSubtract:
     case LirOpKind::FloatMultiply:
     case LirOpKind::FloatDivide:
+    case LirOpKind::JoinFloats:
       if (!isLoadedByUser(plan, node.b)) return {};
       return {takenBits(countForAddress(plan, plan.at(node.b).a))};
     case LirOpKind::SignedDivide:
@@ -195,6 +196,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatExtend:
     case LirOpKind::FloatTruncate:
     case LirOpKind::BitCast:
+    case LirOpKind::PairItem:
     case LirOpKind::Branch:
     case LirOpKind::Return:
     case LirOpKind::Unreachable:

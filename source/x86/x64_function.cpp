@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "lir/symbol_names.h"
 #include "x86/branch_relaxation.h"
 #include "x86/x64_generator.h"
 
@@ -72,10 +73,12 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
 
   bool hasStub = needsStackCheck(generator);
   // In the program's own loops it counts where they lie in the lines of the cache.
-  generator.functionAlignment = row.isRare         ? 1
-                                : !hasLoops        ? 16
-                                : row.text.empty() ? loopAlignment
-                                                   : 2 * loopAlignment;
+  // The start of the program often has all of it inside.
+  bool isOwn = !row.text.empty() || row.linkName.view() == programEntryName;
+  generator.functionAlignment = row.isRare  ? 1
+                                : !hasLoops ? 16
+                                : !isOwn    ? loopAlignment
+                                            : 2 * loopAlignment;
   raiseAlignment(emitter.object, SectionKind::Code, generator.functionAlignment);
   while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
     emitPadding(emitter);

@@ -7,9 +7,10 @@ namespace {
 
 constexpr size_t maximumDistance = 16;
 
-bool takesMemory(LirOpKind kind) {
-  return kind == LirOpKind::FloatAdd || kind == LirOpKind::FloatSubtract ||
-         kind == LirOpKind::FloatMultiply || kind == LirOpKind::FloatDivide;
+/// Instructions read pairs of floats in memory only where the address is a multiple of 16.
+bool takesMemory(const LirNode& node) {
+  return node.kind == LirOpKind::JoinFloats ||
+         (lirOpGroups[node.kind] == LirOpGroup::Floats && node.type != LirValueType::FloatPair);
 }
 
 bool mayWriteMemory(const LirNode& node) {
@@ -210,7 +211,7 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     if (node.kind == LirOpKind::ConditionalBranch) foldCondition(plan, nodes, i);
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
     foldRotation(plan, nodes[i]);
-    if (!takesMemory(node.kind) && !takesInteger(plan, nodes[i])) continue;
+    if (!takesMemory(node) && !takesInteger(plan, nodes[i])) continue;
     if (!isOwnLoad(plan, nodes, i, node.b)) {
       if (!isCommutative(node.kind) || !isOwnLoad(plan, nodes, i, node.a)) continue;
       std::swap(node.a, node.b);

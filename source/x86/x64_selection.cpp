@@ -228,18 +228,24 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
       return storeResult(generator, id, place);
     }
   }
+  bool isSum = operation == X86Alu::Add || operation == X86Alu::Subtract;
+  bool addsNumber = isSum && isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN;
+  auto distance = int32_t(addsNumber ? generator.at(b).immediate : 0);
+  if (operation == X86Alu::Subtract) distance = -distance;
+  if (addsNumber && generator.at(a).kind == LirOpKind::SymbolAddress) {
+    int place = resultRegister(generator, id, rax);
+    emitLea(emitter, place, {.displacement = distance, .symbol = generator.at(a).symbol});
+    return storeResult(generator, id, place);
+  }
   int place = placeForSum(generator, id, a, b, scratch);
   // One instruction for the move and the sum.
   ValueLocation first = generator.locations[a];
   int base = first.kind == LocationKind::Register ? first.data
              : first.kind == LocationKind::Result ? int(rax)
                                                   : place;
-  bool isSum = operation == X86Alu::Add || operation == X86Alu::Subtract;
   if (isSum && base != place) {
-    if (isImmediate(generator, b) && generator.at(b).immediate != INT32_MIN) {
-      auto value = int32_t(generator.at(b).immediate);
-      emitLea(emitter, place,
-              {.base = base, .displacement = operation == X86Alu::Add ? value : -value});
+    if (addsNumber) {
+      emitLea(emitter, place, {.base = base, .displacement = distance});
       return storeResult(generator, id, place);
     }
     if (operation == X86Alu::Add && generator.locations[b].kind == LocationKind::Register) {
@@ -283,15 +289,17 @@ void selectShift(X64Generator& generator, Id<LirNode> id) {
   bool isConstant = generator.at(node.b).kind == LirOpKind::IntConstant;
   int place = resultRegister(generator, id, rax);
   if (!isConstant) loadInteger(generator, rcx, node.b);
-  if (shift == X86Shift::Left) {
+  // 32 bits move on their own; fewer than that need all above them in order.
+  bool isWide = sizeOf(node.type) != 4;
+  if (shift == X86Shift::Left || !isWide) {
     loadInteger(generator, place, node.a);
   } else {
     loadExtended(generator, place, node.a, shift == X86Shift::ArithmeticRight);
   }
   if (isConstant) {
-    emitShiftImm(emitter, shift, place, int(generator.at(node.b).immediate & 63));
+    emitShiftImm(emitter, shift, place, int(generator.at(node.b).immediate & 63), isWide);
   } else {
-    emitShiftCl(emitter, shift, place, true);
+    emitShiftCl(emitter, shift, place, isWide);
   }
   storeResult(generator, id, place);
 }
@@ -441,6 +449,30 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
   } else {
     storeResult(generator, id, integerIn(generator, node.a, rax));
   }
+}
+
+void selectJoinedFloats(X64Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  if (node.a != node.b && isIn(generator, node.b, place)) place = 0;
+  loadFloat(generator, place, node.a);
+  if (node.a == node.b) {
+    emitUnpcklpd(emitter, place, place);
+  } else if (std::optional<X86Memory> memory = floatInMemory(generator, node.b)) {
+    emitMovhpdLoad(emitter, place, *memory);
+  } else {
+    emitUnpcklpd(emitter, place, floatIn(generator, node.b, 1));
+  }
+  storeFloat(generator, id, place);
+}
+
+void selectPairItem(X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  loadFloat(generator, place, node.a);
+  if (node.code != 0) emitUnpckhpd(generator.emitter, place, place);
+  storeFloat(generator, id, place);
 }
 
 // --- Memory ---

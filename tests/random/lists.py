@@ -107,10 +107,32 @@ class Writer:
         self.line(depth, f"{items}[{second}] = {held if self.chance(0.8) else self.record()}")
         self.line(depth, f"sum += {held}.sum()")
 
+    def insert(self, depth, items):
+        """Puts each record where it belongs among those before it, or somewhere near."""
+        held, at, number, far = self.new(), self.new(), self.new(), self.pick(0, 1)
+        self.line(depth, f"for {number} in range(1, length({items})):")
+        self.line(depth + 1, f"{held} = {items}[{number}]")
+        self.line(depth + 1, f"{at} = {number} - {far}")
+        test = self.pick(f"{items}[{at} - 1 + {far}].age > {held}.age", f"{items}[{at} - 1 + {far}].is_older({held})",
+                         f"{items}[{at} - 1 + {far}].name > {held}.name")
+        self.line(depth + 1, f"while {at} > {-far} and {test}:")
+        if self.chance(0.1):
+            self.line(depth + 2, self.pick("break", f"sum += {held}.sum()", f"{items}[0].age += 1"))
+        self.line(depth + 2, f"{items}[{at} + {far}] = {items}[{at} - {1 - far}]")
+        if self.chance(0.1):
+            self.line(depth + 2, f"sum += {items}[{at}].sum()")
+        self.line(depth + 2, f"{at} -= 1")
+        if self.chance(0.1):
+            self.line(depth + 1, f"if {at} != {number} - {far}:")
+            depth += 1
+        self.line(depth + 1, f"{items}[{self.pick(*[f'{at} + {far}'] * 6, '0')}] = {self.pick(*[held] * 6, self.place())}")
+
     def change(self, depth):
-        place, items, form = self.place(), self.list(), self.random.randrange(12)
+        place, items, form = self.place(), self.list(), self.random.randrange(14)
         if form < 3:
             self.exchange(depth, items)
+        elif form > 11:
+            self.insert(depth, items)
         elif form == 3:
             self.line(depth, f"if length({items}) < {ROOM}:")
             self.line(depth + 1, f"{items}.{self.pick('push(', 'insert(1, ')}{self.record()})")

@@ -44,7 +44,7 @@ class Writer:
             return name + self.offset()
         if form < 9:
             return f"{name} * {self.pick('m', 'k', '2', '3', '-1')}{self.offset()}"
-        return self.pick("k", "m", "0", f"(k - {name})", f"({name} & 3)", f"{name} // 2")
+        return self.pick("k", "m", "0", f"(k - {name})", f"({name} & 3)", f"{name} // 2", f"({name}{self.offset()}) / {self.pick('2', '3', '8')}")
 
     def access(self, depth, names):
         if self.random.random() < 0.4:

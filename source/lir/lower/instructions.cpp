@@ -204,7 +204,8 @@ void lowerAllocation(CodegenState& state, const IrNode& node) {
   Id<LirNode> object =
       node.operands.empty()
           ? newObject(state, node.type, extendedObjectSize(state, node.type))
-          : callRuntimeFunction(state, RuntimeFunction::PoolAlloc, {operandValue(state, node, 0)});
+          : callRuntimeFunction(state, RuntimeFunction::PoolAlloc,
+                                {operandValue(state, node, 0), constInt64(state, node.integer)});
   storeLocal(state, node.destination, object);
 }
 

@@ -46,8 +46,9 @@ KeyKind keyKindOf(const CodegenState& state, Id<Type> type) {
   if (kind == TypeKind::String) return KeyKind::String;
   if (kind == TypeKind::Struct) {
     Id<IrRecord> record = recordOf(state, type);
-    bool isPlain = !record || !state.program.records[record].equals;
-    for (Id<Type> member : memberTypesOf(state.context, type)) {
+    std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+    bool isPlain = !members.empty() && (!record || !state.program.records[record].equals);
+    for (Id<Type> member : members) {
       isPlain &= keyKindOf(state, member) == KeyKind::Words ||
                  (isScalarKeyType(state, member) && lirTypeOf(state, member) == Int64);
     }

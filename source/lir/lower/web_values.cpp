@@ -26,7 +26,8 @@ Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> t
     case None:
     case Int32:
     case Float32:
-    case Float64: return value;
+    case Float64:
+    case FloatPair: return value;
   }
   failCheck("unknown value type");
 }

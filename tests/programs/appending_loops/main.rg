@@ -1,5 +1,7 @@
 # Loops that append to strings and lists, and whatever else they do with them.
 
+from recurrences import Recurrences
+
 Holder:
     public text = ""
     public items = [int]
@@ -295,3 +297,4 @@ Main:
         print(self.sums(0, 0, -1), self.sums(5, 1, -1), self.sums(-3, 9, 10), length(self.sums(0, 5000, -1)))
         print(self.until(100, 1000000), self.until(1, 9223372036854775807), self.until(300, 5))
         print(self.letters("ab"), self.letters("é→😀"))
+        Recurrences.show(length(args))

@@ -214,6 +214,15 @@ Diary:
         self.entries[a] = self.entries[b]
         self.entries[b] = entry
 
+    sort():
+        for i in range(1, length(self.entries)):
+            entry = self.entries[i]
+            at = i
+            while at > 0 and self.entries[at - 1].title > entry.title:
+                self.entries[at] = self.entries[at - 1]
+                at -= 1
+            self.entries[at] = entry
+
     # Copies stay what they were, whatever happens to the entries.
     held() -> string:
         entry = self.entries[0]
@@ -307,6 +316,11 @@ Main:
         diary.swap(2, 2)
         print(diary.read_two(), diary.longest_gap(), diary.last_title())
         print(diary.held())
+        for i in range(9):
+            diary.add(Entry(f"{i * 5 % 9}", "there", i))
+        diary.sort()
+        for entry in diary.entries:
+            print(entry.title, entry.day)
 
         print(Words().count("a bb a ccc bb a"), Words().built(5))
         texts = ["one" + to_text(1), "two"]

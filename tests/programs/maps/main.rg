@@ -14,6 +14,10 @@ Word:
     equals(other=Word) -> bool:
         return self.text.lower() == other.text.lower()
 
+Nothing:
+    is_key() -> bool:
+        return true
+
 Maps:
     words():
         squares = [int: int]
@@ -54,6 +58,12 @@ Maps:
         print(length(cells), cells[Cell(1, "a")], Cell(2, "a") in cells)
         pairs = [(1, "x"): 1.5, (2, "y"): 2.5]
         print(pairs[(2, "y")], pairs, (1, "y") in pairs)
+        points = [(1, -2): "a", (-2, 1): "b"]
+        points.remove((1, -2))
+        points[(1, 1)] = "c"
+        none = [Nothing(): 1]
+        none[Nothing()] += 1
+        print(points, (1, -2) in points, points[(-2, 1)], none[Nothing()])
         # Keys are found by the record's own `equals`, too.
         words = [Word("Red"): 1]
         words[Word("RED")] += 5

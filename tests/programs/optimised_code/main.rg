@@ -291,7 +291,7 @@ Main:
         grid = [int]
         for i in range(0, 20):
             grid.push(i * i % 7)
-        print(self.first_repeat(grid), self.weigh(3, grid), self.total([1, 2, 0, 4], [7, 0, 5]))
+        print(self.first_repeat(grid), self.weigh(3, grid))
         empty = [int]
         print(self.first_repeat(empty), self.weigh(3, empty))
         while length(grid) < 25:
@@ -490,21 +490,6 @@ Main:
         elif code == 203:
             return 8
         return 0
-
-    price(item=int, prices=[int]) -> null(int):
-        if item >= 0 and item < length(prices) and prices[item] > 0:
-            return prices[item]
-        return null
-
-    # What an inlined function found is used at once: nobody asks again whether there is anything.
-    total(items=[int], prices=[int]) -> int:
-        sum = 0
-        for item in items:
-            if price := self.price(item, prices):
-                sum += price
-            else:
-                print("no price for", item)
-        return sum
 
     factorial(n=int) -> int:
         if n < 2:

@@ -48,6 +48,18 @@ Depths:
         pause
         sums.send(self.fill(1) + self.count(100000))
 
+# Its thread makes lists longer that come from another one.
+Reader:
+    read(lists=channel([int]), sums=channel(int)):
+        sum = 0
+        while true:
+            list = lists.receive()
+            if length(list) == 0:
+                sums.send(sum)
+            for i in range(20):
+                list.push(i)
+            sum += length(list)
+
 Main:
     total = 0
     inbox = channel(Item, 4)
@@ -137,3 +149,13 @@ Main:
         print(sums.receive())
         before = self.memory()
         print(sums.receive(), self.memory() - before < 600)
+
+        lists = channel([int], 1000)
+        reader = parallel Reader()
+        start:
+            reader.read(lists, sums)
+        before = self.memory()
+        for i in range(100000):
+            lists.send([i])
+        lists.send([int])
+        print(sums.receive(), self.memory() - before < 1000)

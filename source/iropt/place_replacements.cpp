@@ -1,0 +1,63 @@
+#include "iropt/place_replacements.h"
+
+#include "model/type_queries.h"
+
+namespace rung {
+
+std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNode> release) {
+  Id<IrLocal> old = irOperand(state.program, release, 0);
+  Id<IrNode> load = onlyDefinition(state, old);
+  if (!load || state.program.nodes[load].kind != IrNodeKind::Load ||
+      state.nodeBlock[load] != state.nodeBlock[release] ||
+      state.localUses[size_t(old.index)].size() != 1) {
+    return {};
+  }
+  Id<IrLocal> address = irOperand(state.program, load, 0);
+  const std::vector<Id<IrNode>>& nodes =
+      irBlockNodes(state.program, state.currentFunction, state.nodeBlock[release]);
+  for (int32_t i = state.nodePosition[load] + 1; i < state.nodePosition[release]; i++) {
+    Id<IrNode> id = nodes[size_t(i)];
+    if (state.program.nodes[id].kind == IrNodeKind::Store &&
+        irOperand(state.program, id, 0) == address) {
+      return Replacement{load, id, release};
+    }
+  }
+  return {};
+}
+
+Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local) {
+  const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
+  return !isParameter(state, local) && definitions.size() == 1 ? definitions[0] : Id<IrNode>{};
+}
+
+bool onlyComputes(const ReferenceState& state, Id<IrNode> id) {
+  const IrNode& node = state.program.nodes[id];
+  switch (node.kind) {
+    case IrNodeKind::Constant:
+    case IrNodeKind::Copy:
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Default:
+    case IrNodeKind::Convert:
+    case IrNodeKind::LocalAddress:
+    case IrNodeKind::FieldAddress:
+    case IrNodeKind::Load:
+    case IrNodeKind::Field: return true;
+    case IrNodeKind::ElementAddress: return analysisTypeKind(state, node.type) != TypeKind::Map;
+    case IrNodeKind::Binary:
+      return isNumericType(state.context, currentLocalType(state, node.destination));
+    case IrNodeKind::Builtin:
+      return node.builtin == BuiltinOperation::ListLength ||
+             node.builtin == BuiltinOperation::StringLength;
+    default: return false;
+  }
+}
+
+void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& replacement) {
+  state.program.nodes[copy].kind = IrNodeKind::Copy;
+  state.program.nodes[copy].integer = 1;
+  state.nodeMarks[copy].isMove = true;
+  state.nodeDeleted[replacement.load] = true;
+  state.nodeDeleted[replacement.release] = true;
+}
+
+}  // namespace rung

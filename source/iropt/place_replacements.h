@@ -1,0 +1,27 @@
+#pragma once
+
+#include <optional>
+
+#include "iropt/reference_state.h"
+
+// Places of the current function that get another value.
+namespace rung {
+
+/// `old = load place; store place, ...; release old`, in one block.
+struct Replacement {
+  Id<IrNode> load{};
+  Id<IrNode> store{};
+  Id<IrNode> release{};
+};
+
+/// None when the release belongs to something else.
+std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNode> release);
+/// The only node that gives the local its value; none for parameters.
+Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local);
+/// The node leaves alone what the program keeps in memory, but for the count of what it copies.
+bool onlyComputes(const ReferenceState& state, Id<IrNode> node);
+/// Lets a copy have the reference of the place that its source was read from, whose release the
+/// replacement needs no more.
+void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& replacement);
+
+}  // namespace rung

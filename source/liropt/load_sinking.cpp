@@ -1,0 +1,138 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr size_t maximumPath = 16;  // blocks between a load and its users
+
+// In place of the one block that uses a value.
+constexpr int unused = -1;
+constexpr int usedByMany = -2;
+
+struct SinkState {
+  LirOptimizer& optimizer;
+  const DominatorTree& tree;
+  std::vector<int> loopOf;         // by block: the header of the innermost loop; -1: none
+  Map<Id<LirNode>, int> userOf{};  // of loads
+
+  const std::vector<Id<LirNode>>& nodesAt(int block) const {
+    return nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+  }
+};
+
+void findUsers(SinkState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    for (Id<LirNode> id : state.nodesAt(block)) {
+      const LirNode& node = nodeAt(optimizer, id);
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+        if (nodeAt(optimizer, value).kind != LirOpKind::Load) continue;
+        state.userOf.add(value, unused);
+        int& user = state.userOf[value];
+        user =
+            node.kind != LirOpKind::Phi && (user == unused || user == block) ? block : usedByMany;
+      }
+    }
+  }
+}
+
+/// The blocks on the ways from one to another that it dominates, without the two. Empty when there
+/// are too many.
+std::vector<int> blocksBetween(const SinkState& state, int from, int to, bool& isShort) {
+  std::vector<int> path;
+  std::vector<int> work{to};
+  isShort = true;
+  while (!work.empty()) {
+    int block = work.back();
+    work.pop_back();
+    for (int before : state.optimizer.graph.predecessors[size_t(block)]) {
+      if (before == from || before == to ||
+          std::find(path.begin(), path.end(), before) != path.end()) {
+        continue;
+      }
+      if (path.size() == maximumPath) return isShort = false, path;
+      path.push_back(before);
+      work.push_back(before);
+    }
+  }
+  return path;
+}
+
+/// Whether control may go from the block to somewhere else than to its user.
+bool mayPass(const SinkState& state, int from, int to, const std::vector<int>& path) {
+  auto leaves = [&](int block) {
+    const std::vector<int>& next = state.optimizer.graph.successors[size_t(block)];
+    return std::any_of(next.begin(), next.end(), [&](int successor) {
+      return successor != to && std::find(path.begin(), path.end(), successor) == path.end();
+    });
+  };
+  return leaves(from) || std::any_of(path.begin(), path.end(), leaves);
+}
+
+bool changes(const SinkState& state, Id<LirNode> id, const MemoryAccess& load) {
+  bool isStore = nodeAt(state.optimizer, id).kind == LirOpKind::Store;
+  return (isStore || mayWriteMemory(state.optimizer, id)) && mayChange(state.optimizer, id, load);
+}
+
+/// The block to which the load at this place can move; -1 when it stays.
+int targetOf(const SinkState& state, int block, size_t place) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const std::vector<Id<LirNode>>& nodes = state.nodesAt(block);
+  int user = state.userOf.valueOr(nodes[place], unused);
+  if (user < 0 || user == block || !state.tree.dominates(block, user) ||
+      state.loopOf[size_t(user)] != state.loopOf[size_t(block)]) {
+    return -1;
+  }
+  bool isShort = false;
+  std::vector<int> path = blocksBetween(state, block, user, isShort);
+  if (!isShort || !mayPass(state, block, user, path)) return -1;
+  MemoryAccess load = accessOf(optimizer, nodeAt(optimizer, nodes[place]));
+  auto isChangedBy = [&](Id<LirNode> id) { return changes(state, id, load); };
+  if (std::any_of(nodes.begin() + ptrdiff_t(place), nodes.end(), isChangedBy)) return -1;
+  for (int between : path) {
+    const std::vector<Id<LirNode>>& others = state.nodesAt(between);
+    if (std::any_of(others.begin(), others.end(), isChangedBy)) return -1;
+  }
+  return user;
+}
+
+}  // namespace
+
+bool sinkLoads(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  DominatorTree tree = computeDominators(optimizer);
+  SinkState state{optimizer, tree, std::vector(optimizer.graph.blocks.size(), -1)};
+  std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
+  std::ranges::sort(loops, {}, [](const NaturalLoop& loop) {
+    return std::pair(-int(loop.blocks.size()), loop.header);
+  });
+  for (const NaturalLoop& loop : loops) {
+    for (int block : loop.blocks) state.loopOf[size_t(block)] = loop.header;
+  }
+  findUsers(state);
+  findPrivateSlots(optimizer);
+  bool changed = false;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    if (state.loopOf[size_t(block)] < 0 || optimizer.graph.successors[size_t(block)].size() < 2) {
+      continue;
+    }
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+    for (size_t place = nodes.size(); place-- > 0;) {
+      Id<LirNode> load = nodes[place];
+      int target =
+          nodeAt(optimizer, load).kind == LirOpKind::Load ? targetOf(state, block, place) : -1;
+      if (target < 0) continue;
+      nodes.erase(nodes.begin() + ptrdiff_t(place));
+      Id<LirBlock> user = optimizer.graph.blocks[size_t(target)];
+      std::vector<Id<LirNode>>& others = nodesOf(optimizer, user);
+      auto phis = ptrdiff_t(lirBlockPhis(optimizer.module, user).size());
+      others.insert(others.begin() + phis, load);
+      changed = true;
+    }
+  }
+  return changed;
+}
+
+}  // namespace rung

@@ -1,0 +1,646 @@
+#include <algorithm>
+#include <bit>
+
+#include "lir/runtime_layout.h"
+#include "liropt/appending_loops.h"
+#include "support/arithmetic.h"
+
+// Loops that append to a string or a list call the library only when its buffer is full. Where the
+// loop does nothing else with the string or list, its size and the place of its buffer are kept in
+// stack slots, which become values, and go back to the object when the loop is left.
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+/// Appends nodes to blocks of the current function.
+struct Writer {
+  LirOptimizer& optimizer;
+  LowIrModule& module;
+  Id<LirBlock> splitBlock{};  // at a call
+  Id<LirBlock> splitRest{};
+
+  void begin(Id<LirBlock> block) { module.currentBlock = block; }
+  Id<LirBlock> block() { return lirNewBlock(module); }
+  Id<LirNode> number(int64_t value) { return lirIntConst(module, Int64, value); }
+  Id<LirNode> add(Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Add, Int64, a, b);
+  }
+  Id<LirNode> behind(Id<LirNode> address, Id<LirNode> bytes) {
+    return lirNewNode(module, LirOpKind::Offset, Pointer, address, bytes);
+  }
+  Id<LirNode> word(Id<LirNode> object, int64_t offset, LirValueType type = Int64) {
+    return lirRawLoad(module, type, lirAddOffset(module, object, offset));
+  }
+  void setWord(Id<LirNode> object, int64_t offset, Id<LirNode> value) {
+    lirHeaderStore(module, Int64, value, lirAddOffset(module, object, offset));
+  }
+  Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+    return lirIntCompare(module, code, a, b);
+  }
+  /// Goes on in a new block when the condition holds, otherwise in `otherwise`.
+  void require(Id<LirNode> condition, Id<LirBlock> otherwise) {
+    Id<LirBlock> next = block();
+    lirCondBranch(module, condition, next, otherwise);
+    begin(next);
+  }
+  Id<LirNode> slot() { return lirNewStackSlot(module, 8, 8); }
+};
+
+/// The stack slots that hold the state of a string or list while a loop runs.
+struct KeptState {
+  Id<LirNode> size{};        // bytes of the string, elements of the list
+  Id<LirNode> characters{};  // of the string
+  Id<LirNode> capacity{};    // of a string that must not be changed in place: -1
+  Id<LirNode> data{};
+  Id<LirNode> distance{};  // of a list with room in each round: from the counter to its size
+};
+
+/// How a loop goes on that has run for as many rounds as there was room.
+struct RoundsWithRoom {
+  Id<LirBlock> again{};
+  std::vector<Id<LirNode>> phis{};  // there, for those of the loop's header
+};
+
+void writeText(Writer& writer, std::string_view text, Id<LirNode> place) {
+  for (size_t at = 0; at < text.size();) {
+    size_t size = std::bit_floor(text.size() - at);
+    int64_t value = 0;
+    for (size_t i = size; i > 0; i--) value = value << 8 | uint8_t(text[at + i - 1]);
+    LirValueType type = size == 8 ? Int64 : size == 4 ? Int32 : size == 2 ? Int16 : Int8;
+    lirStore(writer.module, type, lirIntConst(writer.module, type, value),
+             lirAddOffset(writer.module, place, int64_t(at)));
+    at += size;
+  }
+}
+
+Id<LirNode> textCapacity(Writer& writer, Id<LirNode> data) {
+  return writer.word(data, -TextObject::capacityBytes);
+}
+
+/// Makes the string end behind so many bytes.
+void endText(Writer& writer, Id<LirNode> text, Id<LirNode> data, Id<LirNode> size,
+             Id<LirNode> characters) {
+  lirStore(writer.module, Int8, lirIntConst(writer.module, Int8, 0), writer.behind(data, size));
+  writer.setWord(text, TextObject::size, size);
+  writer.setWord(text, TextObject::count, characters);
+  writer.setWord(text, TextObject::hash, writer.number(0));
+}
+
+/// A list that this function makes is never null. Other objects can be while the loop leaves them
+/// alone.
+bool canBeNull(const LirOptimizer& optimizer, const AppendingLoop& loop) {
+  Id<LirFunction> maker = calleeFunction(optimizer, loop.object);
+  return !maker || maker != optimizer.known.listNew;
+}
+
+void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  LowIrModule& module = writer.module;
+  auto keep = [&](Id<LirNode> slot, Id<LirNode> value, LirValueType type = Int64) {
+    lirStore(module, type, value, slot);
+  };
+  if (!loop.isText) {
+    keep(kept.size, writer.word(loop.object, ListObject::count));
+    keep(kept.capacity, writer.word(loop.object, ListObject::capacity));
+    keep(kept.data, writer.word(loop.object, ListObject::data, Pointer), Pointer);
+    return;
+  }
+  Id<LirNode> text = lirLoad(module, Pointer, loop.object);
+  Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
+  Id<LirNode> isOwn =
+      writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1));
+  Id<LirNode> isFree = writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
+                                      writer.number(0));
+  keep(kept.size, writer.word(text, TextObject::size));
+  keep(kept.characters, writer.word(text, TextObject::count));
+  keep(kept.capacity, lirSelect(module, lirNewNode(module, LirOpKind::And, Int8, isOwn, isFree),
+                                textCapacity(writer, data), writer.number(-1), Int64));
+  keep(kept.data, data, Pointer);
+}
+
+/// Writes the state back to the object and goes on at `next`.
+void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept,
+                Id<LirBlock> next) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  if (!loop.isText) {
+    if (canBeNull(writer.optimizer, loop)) {
+      Id<LirNode> null = lirIntConst(module, nodeAt(writer.optimizer, loop.object).type, 0);
+      writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), next);
+    }
+    writer.setWord(loop.object, ListObject::count, size);
+    return lirBranch(module, next);
+  }
+  Id<LirNode> capacity = lirLoad(module, Int64, kept.capacity);
+  writer.require(writer.compare(LirCompareCode::SignedGreaterOrEqual, capacity, writer.number(0)),
+                 next);
+  Id<LirNode> text = lirLoad(module, Pointer, loop.object);
+  endText(writer, text, lirLoad(module, Pointer, kept.data), size,
+          lirLoad(module, Int64, kept.characters));
+  lirBranch(module, next);
+}
+
+/// A bound of the loop. Constants may stand in no block yet.
+Id<LirNode> boundBefore(Writer& writer, Id<LirNode> bound) {
+  return isIntConstant(writer.optimizer, bound)
+             ? writer.number(signedConstant(writer.optimizer, bound))
+             : bound;
+}
+
+/// The limit of the counter, outside of the loop.
+Id<LirNode> limitOf(Writer& writer, const AppendingLoop& loop) {
+  return loop.limitingList ? writer.word(loop.limitingList, ListObject::count)
+                           : boundBefore(writer, loop.limit);
+}
+
+/// Does all rounds for which the buffers have room at once, and stores with which the loop goes on.
+void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
+                std::span<const KeptState> kept, Id<LirNode> firstRound) {
+  LowIrModule& module = writer.module;
+  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
+  };
+  Id<LirNode> start = boundBefore(writer, loops[0].start);
+  Id<LirNode> count = subtract(limitOf(writer, loops[0]), start);
+  if (loops[0].isTestedBehind) count = subtract(count, writer.number(1));  // the loop does the last
+  for (const KeptState& state : kept) {
+    Id<LirNode> room =
+        subtract(lirLoad(module, Int64, state.capacity), lirLoad(module, Int64, state.size));
+    // Taken as unsigned, a difference that overflows is larger than any room.
+    Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, count, room);
+    count = lirSelect(module, fits, count, room, Int64);
+  }
+  for (size_t i = 0; i < loops.size(); i++) {
+    Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loops[i].calls[0].call));
+    auto product = [&](Id<LirNode> elements) {
+      return lirNewNode(module, LirOpKind::Multiply, Int64, elements, bytes);
+    };
+    Id<LirNode> size = lirLoad(module, Int64, kept[i].size);
+    Id<LirNode> place = writer.behind(lirLoad(module, Pointer, kept[i].data), product(size));
+    lirIntrinsic(module, LirIntrinsicKind::FillMemory, None,
+                 {place, writer.number(loops[i].filler), product(count)});
+    lirStore(module, Int64, writer.add(size, count), kept[i].size);
+  }
+  lirStore(module, Int64, writer.add(start, count), firstRound);
+}
+
+/// Lets the buffer grow once for all pushes of the loop.
+void reserve(Writer& writer, const AppendingLoop& loop) {
+  if (loop.pushesEachRound == 0 || !writer.optimizer.known.listReserve) return;
+  LowIrModule& module = writer.module;
+  Id<LirNode> rounds =
+      lirNewNode(module, LirOpKind::Subtract, Int64, limitOf(writer, loop), loop.start);
+  Id<LirNode> pushes =
+      lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
+  lirCallFunction(module, writer.optimizer.known.listReserve,
+                  {loop.object, writer.add(writer.word(loop.object, ListObject::count), pushes)});
+}
+
+/// Goes on writing between the block and the loop that it enters. Returns a new block, from which
+/// control has to go on into the loop.
+Id<LirBlock> beginBefore(Writer& writer, const NaturalLoop& loop, Id<LirBlock> from) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
+  Id<LirBlock> start = writer.block();
+  Id<LirBlock> end = writer.block();
+  replaceTarget(optimizer, blockTerminator(optimizer, from), header, start);
+  replacePhiBlocks(optimizer, header, from, end);
+  writer.begin(start);
+  return end;
+}
+
+/// Lets the buffer of such a list grow before the loop, which control enters from the block. Gives
+/// the block from which it now does.
+Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> end = beginBefore(writer, *loop.loop, from);
+  if (canBeNull(optimizer, loop)) {
+    Id<LirNode> null = lirIntConst(writer.module, nodeAt(optimizer, loop.object).type, 0);
+    writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), end);
+  }
+  reserve(writer, loop);
+  lirBranch(writer.module, end);
+  writer.begin(end);
+  lirBranch(writer.module, optimizer.graph.blocks[size_t(loop.loop->header)]);
+  return end;
+}
+
+/// Loads the state of all that a loop appends to before it. Control comes there from one block.
+std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop> loops,
+                                  Id<LirBlock> from) {
+  LowIrModule& module = writer.module;
+  LirOptimizer& optimizer = writer.optimizer;
+  const AppendingLoop& first = loops[0];
+  Id<LirBlock> end = beginBefore(writer, *first.loop, from);
+  std::vector<KeptState> kept;
+  for (const AppendingLoop& loop : loops) {
+    kept.push_back(
+        {writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(), writer.slot()});
+  }
+  Id<LirNode> firstRound = first.filler >= 0 ? writer.slot() : Id<LirNode>{};
+  if (firstRound) lirStore(module, Int64, boundBefore(writer, first.start), firstRound);
+  if (canBeNull(optimizer, first)) {  // then it is the only one
+    // Without a first value, each slot would seem to be in use from the start of the function on.
+    lirStore(module, Int64, writer.number(0), kept[0].size);
+    if (first.isText) lirStore(module, Int64, writer.number(0), kept[0].characters);
+    lirStore(module, Int64, writer.number(first.isText ? -1 : 0), kept[0].capacity);
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
+    Id<LirNode> object = first.isText ? lirLoad(module, Pointer, first.object) : first.object;
+    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, object).type, 0);
+    writer.require(writer.compare(LirCompareCode::NotEqual, object, null), end);
+  }
+  for (const AppendingLoop& loop : loops) reserve(writer, loop);
+  for (size_t i = 0; i < loops.size(); i++) loadState(writer, loops[i], kept[i]);
+  if (firstRound) {
+    writer.require(writer.compare(LirCompareCode::SignedLess, boundBefore(writer, first.start),
+                                  limitOf(writer, first)),
+                   end);
+    fillAtOnce(writer, loops, kept, firstRound);
+  }
+  lirBranch(module, end);
+  writer.begin(end);
+  if (firstRound) {
+    removePhiIncoming(optimizer, first.counter, end);
+    addPhiIncoming(optimizer, first.counter, end, lirLoad(module, Int64, firstRound));
+  }
+  lirBranch(module, optimizer.graph.blocks[size_t(first.loop->header)]);
+  return kept;
+}
+
+/// Lets the loop read the header of its list from the slots.
+void readKeptState(const AppendState& state, const AppendingLoop& loop, const KeptState& kept) {
+  LirOptimizer& optimizer = state.optimizer;
+  for (int block : loop.loop->blocks) {
+    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      LirNode& load = nodeAt(optimizer, id);
+      if (load.kind != LirOpKind::Load) continue;
+      SplitAddress place = placeInObject(optimizer, load.a);
+      if (place.base != loop.object) continue;
+      load.a = place.offset == ListObject::count      ? kept.size
+               : place.offset == ListObject::capacity ? kept.capacity
+                                                      : kept.data;
+      load.code = 0;  // an ordinary load
+    }
+  }
+}
+
+/// At the start of a round, and behind the last one, the counter tells the size of the list.
+void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  Id<LirNode> distance = lirLoad(writer.module, Int64, kept.distance);
+  lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
+}
+
+/// Gives the header's values that come from `from` phis of their own in the current block, where
+/// control also comes back from behind the loop.
+void writeOuterPhis(Writer& writer, Id<LirBlock> header, Id<LirBlock> from, Id<LirBlock> end,
+                    RoundsWithRoom& rounds) {
+  LirOptimizer& optimizer = writer.optimizer;
+  rounds.again = writer.module.currentBlock;
+  for (Id<LirNode> phi : lirBlockPhis(writer.module, header)) {
+    Id<LirNode> value = lirPhiValueFor(writer.module, nodeAt(optimizer, phi), end);
+    Id<LirNode> outer = lirNewNode(writer.module, LirOpKind::Phi, nodeAt(optimizer, phi).type);
+    setPhiIncoming(optimizer, outer, {from}, {value});
+    removePhiIncoming(optimizer, phi, end);
+    addPhiIncoming(optimizer, phi, end, outer);
+    rounds.phis.push_back(outer);
+  }
+}
+
+/// Lets the list grow, and `lastRound` come down to the round for which it then has no room.
+void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, Id<LirNode> counter,
+              Id<LirNode> lastRound) {
+  LowIrModule& module = writer.module;
+  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
+  };
+  Id<LirNode> distance = lirLoad(module, Int64, kept.distance);
+  // The next round needs room also where no number can say how many there are.
+  Id<LirNode> count = writer.add(counter, distance);
+  Id<LirNode> needed = writer.add(limitOf(writer, loop), distance);
+  needed = lirSelect(module, writer.compare(LirCompareCode::SignedLess, count, needed), needed,
+                     writer.add(count, writer.number(1)), Int64);
+  lirCallFunction(module, writer.optimizer.known.listReserve, {loop.object, needed});
+  Id<LirNode> full = subtract(writer.word(loop.object, ListObject::capacity), distance);
+  Id<LirNode> last = lirLoad(module, Int64, lastRound);
+  // As distances from the counter, which cannot overflow.
+  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, subtract(last, counter),
+                                    subtract(full, counter));
+  lirStore(module, Int64, lirSelect(module, fits, last, full, Int64), lastRound);
+}
+
+/// Lets the lists grow before a loop that pushes to each of them once in each round, and the loop
+/// run only as long as there is room: then it comes back here. So it needs no tests for room.
+std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop> loops,
+                                   Id<LirBlock> from, RoundsWithRoom& rounds) {
+  LowIrModule& module = writer.module;
+  LirOptimizer& optimizer = writer.optimizer;
+  const AppendingLoop& first = loops[0];
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(first.loop->header)];
+  Id<LirBlock> end = beginBefore(writer, *first.loop, from);
+  std::vector<KeptState> kept;
+  for (size_t i = 0; i < loops.size(); i++) {
+    kept.push_back({.size = writer.slot(), .data = writer.slot(), .distance = writer.slot()});
+  }
+  Id<LirNode> lastRound = writer.slot();
+
+  // The counter and the size of a list grow together, so that their distance stays the same.
+  Id<LirNode> isThere;  // none when that is known
+  Id<LirBlock> again = writer.block();
+  Id<LirBlock> before = writer.block();
+  auto storeDistance = [&](const AppendingLoop& loop, const KeptState& state, Id<LirNode> count) {
+    lirStore(module, Int64,
+             lirNewNode(module, LirOpKind::Subtract, Int64, count, boundBefore(writer, loop.start)),
+             state.distance);
+  };
+  if (canBeNull(optimizer, first)) {  // then it is the only one
+    storeDistance(first, kept[0], writer.number(0));
+    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, first.object).type, 0);
+    isThere = writer.compare(LirCompareCode::NotEqual, first.object, null);
+    writer.require(isThere, before);
+  }
+  for (size_t i = 0; i < loops.size(); i++) {
+    storeDistance(loops[i], kept[i],
+                  loops[i].firstCount >= 0 ? writer.number(loops[i].firstCount)
+                                           : writer.word(loops[i].object, ListObject::count));
+  }
+  lirBranch(module, before);
+  writer.begin(before);
+  lirBranch(module, again);
+
+  writer.begin(again);
+  writeOuterPhis(writer, header, before, end, rounds);
+  std::span<const Id<LirNode>> phis = lirBlockPhis(module, header);
+  auto place = std::find(phis.begin(), phis.end(), first.counter) - phis.begin();
+  Id<LirNode> counter = rounds.phis[size_t(place)];
+  Id<LirNode> limit = limitOf(writer, first);
+  lirStore(module, Int64, limit, lastRound);
+  if (isThere) {
+    lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
+    writer.require(isThere, end);
+  }
+  Id<LirBlock> ready = writer.block();
+  writer.require(writer.compare(LirCompareCode::SignedLess, counter, limit), ready);
+  for (size_t i = 0; i < loops.size(); i++) makeRoom(writer, loops[i], kept[i], counter, lastRound);
+  lirBranch(module, ready);
+  writer.begin(ready);
+  for (size_t i = 0; i < loops.size(); i++) {
+    lirStore(module, Pointer, writer.word(loops[i].object, ListObject::data, Pointer),
+             kept[i].data);
+  }
+  lirBranch(module, end);
+  writer.begin(end);
+  lirBranch(module, header);
+
+  // The header only tests whether to go on, so that the loop can be rotated.
+  Id<LirNode> choice = blockTerminator(optimizer, header);
+  nodesOf(optimizer, header).pop_back();
+  writer.begin(header);
+  nodeAt(optimizer, choice).a =
+      writer.compare(LirCompareCode::SignedLess, first.counter, lirLoad(module, Int64, lastRound));
+  nodesOf(optimizer, header).push_back(choice);
+  Id<LirBlock> body = nodeAt(optimizer, choice).target;
+  Id<LirBlock> start = writer.block();
+  replaceTarget(optimizer, choice, body, start);
+  replacePhiBlocks(optimizer, body, header, start);
+  writer.begin(start);
+  for (size_t i = 0; i < loops.size(); i++) writeSize(writer, loops[i], kept[i]);
+  lirBranch(module, body);
+  return kept;
+}
+
+/// Behind the loop, goes back to `writeRounds` when rounds are left. The current block holds what
+/// is done there before; it leads to `target`.
+void writeReturn(Writer& writer, const AppendingLoop& loop, const RoundsWithRoom& rounds,
+                 Id<LirBlock> target) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.loop->header)];
+  std::span<const Id<LirNode>> phis = lirBlockPhis(writer.module, header);
+  for (size_t i = 0; i < phis.size(); i++) {
+    addPhiIncoming(optimizer, rounds.phis[i], writer.module.currentBlock, phis[i]);
+  }
+  Id<LirNode> isLeft =
+      writer.compare(LirCompareCode::SignedLess, loop.counter, limitOf(writer, loop));
+  lirCondBranch(writer.module, isLeft, rounds.again, target);
+}
+
+/// Writes the state back on every way out of the loop. `rounds` is given for the first object of a
+/// loop that runs as long as there is room.
+void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& loop,
+                const KeptState& kept, const RoundsWithRoom* rounds) {
+  LirOptimizer& optimizer = writer.optimizer;
+  int index = int(loop.loop - state.loops.data());
+  for (int position : loop.loop->blocks) {
+    Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
+    Id<LirNode> last = blockTerminator(optimizer, block);
+    const LirNode node = nodeAt(optimizer, last);
+    bool countsRounds = loop.hasRoom && position == loop.loop->header;
+    for (Id<LirBlock> target : {node.target, node.falseTarget}) {
+      if (!target || (countsRounds && target == node.target)) continue;
+      bool isNew = target.index >= optimizer.blockPosition.size();
+      int next = isNew ? -1 : optimizer.blockPosition[target];
+      if (next >= 0 && (state.isInLoop(next, index) || isPlainFailure(optimizer, target))) continue;
+      Id<LirBlock> exit = writer.block();
+      Id<LirBlock> end = writer.block();
+      replaceTarget(optimizer, last, target, exit);
+      replacePhiBlocks(optimizer, target, block, end);
+      writer.begin(exit);
+      if (countsRounds) writeSize(writer, loop, kept);
+      storeState(writer, loop, kept, end);
+      writer.begin(end);
+      if (rounds != nullptr && countsRounds) {
+        writeReturn(writer, loop, *rounds, target);
+      } else {
+        lirBranch(writer.module, target);
+      }
+    }
+  }
+}
+
+/// Appends an element of a list whose state is kept, or read from its header.
+void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept, Id<LirNode> call,
+               Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> list = loop.object;
+  Id<LirNode> count =
+      kept != nullptr ? lirLoad(module, Int64, kept->size) : writer.word(list, ListObject::count);
+  if (!loop.hasRoom) {
+    Id<LirNode> capacity = kept != nullptr ? lirLoad(module, Int64, kept->capacity)
+                                           : writer.word(list, ListObject::capacity);
+    writer.require(writer.compare(LirCompareCode::SignedLess, count, capacity), slow);
+  }
+  Id<LirNode> data = kept != nullptr ? lirLoad(module, Pointer, kept->data)
+                                     : writer.word(list, ListObject::data, Pointer);
+  int size = pushedBytes(writer.optimizer, call);
+  Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, writer.number(size));
+  Id<LirNode> element = argumentOf(writer.optimizer, call, 1);
+  LirValueType type = size == 1 ? Int8 : size == 4 ? Int32 : Int64;
+  if (const LirNode& cast = nodeAt(writer.optimizer, element); cast.kind == LirOpKind::BitCast) {
+    element = cast.a;
+    type = nodeAt(writer.optimizer, element).type;
+  }
+  lirStore(module, type, element, writer.behind(data, bytes));
+  Id<LirNode> newCount = writer.add(count, writer.number(1));
+  if (kept != nullptr) {
+    lirStore(module, Int64, newCount, kept->size);
+  } else {
+    writer.setWord(list, ListObject::count, newCount);
+  }
+}
+
+void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view added,
+                         Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> count = writer.number(int64_t(added.size()));
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  Id<LirNode> newSize = writer.add(size, count);
+  writer.require(writer.compare(LirCompareCode::SignedLessOrEqual, newSize,
+                                lirLoad(module, Int64, kept.capacity)),
+                 slow);
+  writeText(writer, added, writer.behind(lirLoad(module, Pointer, kept.data), size));
+  lirStore(module, Int64, newSize, kept.size);
+  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
+  lirStore(module, Int64, writer.add(characters, count), kept.characters);
+}
+
+void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,
+                     Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> text = lirLoad(module, Pointer, variable);
+  writer.require(
+      writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1)), slow);
+  writer.require(writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
+                                writer.number(0)),
+                 slow);
+  Id<LirNode> count = writer.number(int64_t(added.size()));
+  Id<LirNode> size = writer.word(text, TextObject::size);
+  Id<LirNode> newSize = writer.add(size, count);
+  Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
+  writer.require(
+      writer.compare(LirCompareCode::SignedLessOrEqual, newSize, textCapacity(writer, data)), slow);
+  writeText(writer, added, writer.behind(data, size));
+  Id<LirNode> characters = writer.word(text, TextObject::count);
+  endText(writer, text, data, newSize, writer.add(characters, count));
+}
+
+/// Puts a short path beside a call, which is then taken when the buffer is full. `kept` is none
+/// when the loop does more with the string or list.
+void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
+                 Id<LirBlock> block, Id<LirNode> call) {
+  LirOptimizer& optimizer = writer.optimizer;
+  LowIrModule& module = writer.module;
+  Id<LirBlock> place = block == writer.splitBlock ? writer.splitRest : block;
+  Id<LirBlock> rest = splitAtCall(optimizer, place, call);
+  writer.splitBlock = block;
+  writer.splitRest = rest;
+  Id<LirBlock> slow = newBlock(optimizer, {});
+  writer.begin(place);
+  if (!loop.isText) {
+    writePush(writer, loop, kept, call, slow);
+  } else if (kept != nullptr) {
+    writeKeptTextAppend(writer, *kept, appendedText(optimizer, call), slow);
+  } else {
+    writeTextAppend(writer, loop.object, appendedText(optimizer, call), slow);
+  }
+  lirBranch(module, rest);
+
+  std::vector<Id<LirBlock>>& blocks = module.functions[optimizer.function].blocks;
+  blocks.push_back(rest);
+  if (loop.hasRoom) return;
+  blocks.push_back(slow);
+  writer.begin(slow);
+  if (kept != nullptr) {
+    Id<LirBlock> ready = writer.block();
+    storeState(writer, loop, *kept, ready);
+    writer.begin(ready);
+  }
+  nodeAt(optimizer, call).isSlowPath = true;
+  nodesOf(optimizer, module.currentBlock).push_back(call);
+  if (kept != nullptr) loadState(writer, loop, *kept);
+  lirBranch(module, rest);
+}
+
+/// Lets all the lists grow before their loops.
+void reserveAll(Writer& writer, const AppendState& state, std::span<const AppendingLoop> lists) {
+  const BlockGraph& graph = state.optimizer.graph;
+  Map<int, Id<LirBlock>> entries;  // by loop: the block from which control comes into it
+  for (const AppendingLoop& list : lists) {
+    int index = int(list.loop - state.loops.data());
+    Id<LirBlock>& entry = entries[index];
+    if (!entry) entry = graph.blocks[size_t(entryOf(state, index))];
+    entry = reserveBefore(writer, list, entry);
+  }
+}
+
+}  // namespace
+
+bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
+  std::vector<AppendCall> calls = findAppends(optimizer);
+  if (calls.empty()) return false;
+  buildBlockGraph(optimizer);
+  AppendState state{optimizer, optimizer.module, computeDominators(optimizer), {}};
+  state.loops = findLoops(optimizer, state.tree);
+  if (state.loops.empty()) return false;
+  state.nest = findLoopNest(optimizer, state.loops);
+  state.doomed = findDoomedBlocks(optimizer);
+  state.firstMark = markPlaces(optimizer);
+  findSharedLists(state);
+
+  std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
+  std::vector<AppendCall> others;
+  for (auto [block, call] : calls) {
+    int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
+      others.push_back({block, call});
+    }
+  }
+  if (found.empty() && others.empty()) return false;
+  std::vector<AppendingLoop> growing = findGrowingLists(state, others);
+
+  // The blocks on the ways into and out of the loops come first, while the loops still end as the
+  // graph says.
+  LowIrModule& module = optimizer.module;
+  Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
+  Id<LirBlock> currentBlock = module.currentBlock;
+  Writer writer{optimizer, module};
+  std::vector<std::vector<KeptState>> kept;
+  std::vector<RoundsWithRoom> rounds(found.size());
+  for (size_t i = 0; i < found.size(); i++) {
+    int entry = entryOf(state, int(found[i][0].loop - state.loops.data()));
+    Id<LirBlock> from = optimizer.graph.blocks[size_t(entry)];
+    kept.push_back(found[i][0].hasRoom ? writeRounds(writer, found[i], from, rounds[i])
+                                       : writeEntry(writer, found[i], from));
+  }
+  reserveAll(writer, state, growing);
+  struct KeptAppend {
+    const AppendingLoop* loop = nullptr;
+    const KeptState* kept = nullptr;
+  };
+  Map<Id<LirNode>, KeptAppend> keptAppends;
+  for (size_t i = 0; i < found.size(); i++) {
+    for (size_t j = 0; j < found[i].size(); j++) {
+      if (!found[i][j].isText) readKeptState(state, found[i][j], kept[i][j]);
+      bool comesBack = found[i][j].hasRoom && j == 0;
+      writeExits(writer, state, found[i][j], kept[i][j], comesBack ? &rounds[i] : nullptr);
+      for (auto [block, call] : found[i][j].calls) {
+        keptAppends.add(call, {&found[i][j], &kept[i][j]});
+      }
+    }
+  }
+  // Calls of one block follow each other in their order.
+  for (auto [block, call] : calls) {
+    if (const KeptAppend* append = keptAppends.find(call)) {
+      writeAppend(writer, *append->loop, append->kept, block, call);
+    }
+  }
+  for (auto [block, call] : others) {
+    AppendingLoop single{.object = argumentOf(optimizer, call, 0),
+                         .isText = pushedBytes(optimizer, call) == 0};
+    writeAppend(writer, single, nullptr, block, call);
+  }
+  module.currentFunction = currentFunction;
+  module.currentBlock = currentBlock;
+  growNodeTables(optimizer);
+  return true;
+}
+
+}  // namespace rung

@@ -1,0 +1,191 @@
+# Functions that call themselves while they read lists and texts: what they keep in between, and what
+# they may not keep.
+
+Matcher:
+    pattern = [char]
+    text = [char]
+
+    init(pattern=string, text=string):
+        self.pattern = pattern.characters()
+        self.text = text.characters()
+
+    fits(p=int, t=int) -> bool:
+        if p == length(self.pattern):
+            return t == length(self.text)
+        if self.pattern[p] == char("*"):
+            return self.fits(p + 1, t) or t < length(self.text) and self.fits(p, t + 1)
+        return t < length(self.text) and (self.pattern[p] == char("?") or self.pattern[p] == self.text[t]) and self.fits(p + 1, t + 1)
+
+Grid:
+    cells = [int]
+    width = 0
+    height = 0
+
+    init(rows=[string]):
+        self.width = length(rows[0])
+        self.height = length(rows)
+        for row in rows:
+            for i in range(length(row)):
+                self.cells.push(1 if row[i] == char("#") else 0)
+
+    fill(x=int, y=int, color=int) -> int:
+        if x < 0 or y < 0 or x >= self.width or y >= self.height:
+            return 0
+        if self.cells[y * self.width + x] != 0:
+            return 0
+        self.cells[y * self.width + x] = color
+        return 1 + self.fill(x + 1, y, color) + self.fill(x - 1, y, color) + self.fill(x, y + 1, color) + self.fill(x, y - 1, color)
+
+# Its own calls make the list longer, shorter, or another one.
+Stack:
+    public items = [int]
+    public sum = 0
+
+    dig(depth=int) -> int:
+        if depth == 0:
+            return length(self.items)
+        before = length(self.items)
+        self.items.push(depth)
+        below = self.dig(depth - 1)
+        if depth % 3 == 0:
+            self.items = [depth, below]
+        if depth % 4 == 0:
+            self.items.pop()
+        self.sum += length(self.items) * depth - before
+        return below + length(self.items)
+
+    # Only the elements change in between.
+    turn(index=int, left=int) -> int:
+        if left == 0 or index == length(self.items):
+            return self.items[0]
+        before = self.items[index]
+        self.items[index] = before * 3 % 101
+        inner = self.turn(index + 1, left - 1)
+        return inner * 7 % 1009 + self.items[index] - before
+
+Main:
+    # The same on texts, with a place to come back to.
+    fits(pattern=string, name=string) -> bool:
+        p = 0
+        n = 0
+        star = -1
+        mark = 0
+        while n < length(name):
+            if p < length(pattern) and (pattern[p] == char("?") or pattern[p] == name[n]):
+                p += 1
+                n += 1
+            elif p < length(pattern) and pattern[p] == char("*"):
+                star = p
+                mark = n
+                p += 1
+            elif star >= 0:
+                p = star + 1
+                mark += 1
+                n = mark
+            else:
+                return false
+        while p < length(pattern) and pattern[p] == char("*"):
+            p += 1
+        return p == length(pattern)
+
+    mirrored(text=string, first=int, last=int) -> bool:
+        if first >= last:
+            return true
+        return text[first] == text[last] and self.mirrored(text, first + 1, last - 1)
+
+    common(a=string, b=string, i=int, j=int) -> int:
+        if i == length(a) or j == length(b):
+            return 0
+        if a[i] == b[j]:
+            return 1 + self.common(a, b, i + 1, j + 1)
+        return max(self.common(a, b, i + 1, j), self.common(a, b, i, j + 1))
+
+    # Letters beside each other, of texts in which some take more bytes than others.
+    look(text=string, index=int) -> string:
+        out = ""
+        i = index
+        while i < length(text):
+            c = text[i]
+            if i > 0 and text[i - 1] == c:
+                out += "="
+            if i + 1 < length(text) and (text[i + 1] == char("b") or text[i] == text[i + 1]):
+                out += ">"
+            out += to_text(c)
+            i += 1
+        return out
+
+    back(text=string) -> int:
+        i = length(text) - 1
+        sum = 0
+        while i >= 0 and text[i] != char("x"):
+            sum = sum * 3 + int(text[i]) % 7
+            i -= 1
+        return sum
+
+    find(text=string, at=int, wanted=char) -> int:
+        if at == length(text):
+            return -1
+        if text[at] == wanted:
+            return at
+        return self.find(text, at + 1, wanted)
+
+    # A number that is tested is not the result.
+    level(n=int) -> u8:
+        if n == 0:
+            return u8(5)
+        if self.level(n - 1) > 0:
+            return u8(1)
+        return u8(0)
+
+    is_even(n=int) -> bool:
+        if n == 0:
+            return true
+        return not self.is_even(n - 1)
+
+    sums(at=int, left=int, numbers=[int]) -> int:
+        if left == 0:
+            return 1
+        if left < 0 or at == length(numbers):
+            return 0
+        return self.sums(at + 1, left - numbers[at], numbers) + self.sums(at + 1, left, numbers)
+
+    paths(x=int, y=int) -> int:
+        if x == 0 or y == 0:
+            return 1
+        return self.paths(x - 1, y) + self.paths(x, y - 1)
+
+    permute(at=int, found=&Stack, items=[int]):
+        if at == length(items):
+            found.sum = found.sum * 3 % 1000003 + items[0] * 10 + items[at - 1]
+            return
+        for i in range(at, length(items)):
+            swap = items[at]
+            items[at] = items[i]
+            items[i] = swap
+            self.permute(at + 1, found, items)
+            items[i] = items[at]
+            items[at] = swap
+
+    init(args=[string]):
+        for pattern in ["", "*", "a*", "*é?", "a?c*é*", "*b*b*", "?"]:
+            line = ""
+            for text in ["", "a", "abcdé", "abcéé", "bbb", "é", "xbyéz"]:
+                both = Matcher(pattern, text).fits(0, 0)
+                line += "x" if both and self.fits(pattern, text) else "." if not self.fits(pattern, text) and not both else "?"
+            print(pattern, line)
+        print(self.mirrored("racecar", 0, 6), self.mirrored("éaaé", 0, 3), self.mirrored("éab", 0, 2))
+        print(self.common("abcbdab", "bdcaba", 0, 0), self.common("aébé", "éé✓", 0, 0))
+        grid = Grid(["..#..", ".##.#", "....."])
+        print(grid.fill(0, 0, 2), grid.fill(4, 0, 3), grid.fill(0, 0, 4), grid.fill(9, 0, 1))
+        stack = &Stack()
+        print(stack.dig(13), stack.sum, stack.items)
+        stack.items = [4, 8, 15, 16, 23, 42]
+        print(stack.turn(0, 9), stack.turn(2, 3), stack.items)
+        print(self.level(0), self.level(1), self.level(200), self.is_even(9), self.is_even(500))
+        print(self.sums(0, 30, [5, 10, 15, 20, 25, 5]), self.paths(6, 5), self.paths(0, 3))
+        self.permute(0, stack, [1, 2, 3, 4, 5])
+        print(stack.sum)
+        for text in ["", "a", "aab", "éaabb", "abé", "éé✓✓b", "xxab", "ab✓x✓ab"]:
+            print(self.look(text, 0), self.back(text), self.find(text, 0, char("b")), self.find(text, 0, char("✓")))
+        # It ends at the end of the text.
+        print(self.mirrored("abcba", 0, 5))
