@@ -300,7 +300,7 @@ TEST(Link, ProgramsWithoutPackedDataHaveNoCodeThatUnpacks) {
     SCOPED_TRACE(size);
     LowIrModule module;
     module.compactCalls = true;
-    auto newCaller = [&module](std::string_view name, std::vector<Id<LirFunction>> callees) {
+    auto newCaller = [&module](std::string_view name, const std::vector<Id<LirFunction>>& callees) {
       Id<LirFunction> function = lirNewFunction(module, Text(name), {}, LirValueType::None);
       lirSetFunction(module, function);
       for (Id<LirFunction> callee : callees) lirCallFunction(module, callee, {});
