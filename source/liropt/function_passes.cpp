@@ -149,7 +149,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
-  changed |= runPass(optimizer, "sinkLoads", sinkLoads);
+  changed |= runPass(optimizer, "sinkValues", sinkValues);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);

@@ -227,7 +227,7 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
   }
 }
 
-TEST(LowLevelOptimizer, LoadsMoveToTheOnlyBranchThatNeedsThem) {
+TEST(LowLevelOptimizer, ValuesMoveToTheOnlyBranchThatNeedsThem) {
   using enum LirValueType;
   for (bool isWritten : {false, true}) {
     SCOPED_TRACE(isWritten);
@@ -250,12 +250,14 @@ TEST(LowLevelOptimizer, LoadsMoveToTheOnlyBranchThatNeedsThem) {
       return lirNewNode(p.module, LirOpKind::Offset, Pointer, elements,
                         p.binary(LirOpKind::Multiply, position, p.number(8)));
     };
-    Id<LirNode> element = lirLoad(p.module, Int64, placeOf(index));
+    Id<LirNode> element = lirLoad(p.module, Float64, placeOf(index));
+    Id<LirNode> square = lirNewNode(p.module, LirOpKind::FloatMultiply, Float64, element, element);
     if (isWritten) lirStore(p.module, Int64, index, placeOf(p.parameter(1)));
     Id<LirNode> choice = lirCondBranch(p.module, p.less(p.parameter(1), index), rare, next);
     p.module.nodes[choice].immediate = 1;  // no select
     p.begin(rare);
-    lirStore(p.module, Int64, p.binary(LirOpKind::Xor, lirLoad(p.module, Int64, product), element),
+    Id<LirNode> bits = lirNewNode(p.module, LirOpKind::BitCast, Int64, square);
+    lirStore(p.module, Int64, p.binary(LirOpKind::Xor, lirLoad(p.module, Int64, product), bits),
              product);
     lirBranch(p.module, next);
     p.begin(next);
@@ -265,6 +267,7 @@ TEST(LowLevelOptimizer, LoadsMoveToTheOnlyBranchThatNeedsThem) {
     p.begin(end);
     lirReturn(p.module, lirLoad(p.module, Int64, product));
     p.optimize();
+    EXPECT_EQ(p.find(LirOpKind::FloatMultiply), p.find(LirOpKind::Xor));
     EXPECT_EQ(p.find(LirOpKind::Load) == p.find(LirOpKind::Xor), !isWritten);
   }
 }

@@ -64,8 +64,9 @@ bool shareDivisions(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
-/// Moves loads of loops to the only block that needs them, when control may also pass it by.
-bool sinkLoads(LirOptimizer& optimizer);
+/// Moves loads and sums of floats in loops to the only block that needs them, when control may also
+/// pass it by.
+bool sinkValues(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.

@@ -7,20 +7,34 @@ namespace {
 
 constexpr size_t maximumPath = 16;  // blocks between a load and its users
 
-// In place of the one block that uses a value.
-constexpr int unused = -1;
-constexpr int usedByMany = -2;
+/// Who needs a value.
+struct Users {
+  int block = -1;  // the only one with users; -1: none or several
+  int count = 0;   // of nodes, each as often as it uses the value
+};
 
 struct SinkState {
   LirOptimizer& optimizer;
   const DominatorTree& tree;
-  std::vector<int> loopOf;         // by block: the header of the innermost loop; -1: none
-  Map<Id<LirNode>, int> userOf{};  // of loads
+  std::vector<int> loopOf;            // by block: the header of the innermost loop; -1: none
+  Map<Id<LirNode>, Users> usersOf{};  // of what can move
 
   const std::vector<Id<LirNode>>& nodesAt(int block) const {
     return nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
   }
 };
+
+/// Loads, and what takes the machine as long.
+bool isWorthMoving(const LirNode& node) {
+  switch (node.kind) {
+    case LirOpKind::Load:
+    case LirOpKind::FloatAdd:
+    case LirOpKind::FloatSubtract:
+    case LirOpKind::FloatMultiply:
+    case LirOpKind::FloatDivide: return true;
+    default: return false;
+  }
+}
 
 void findUsers(SinkState& state) {
   LirOptimizer& optimizer = state.optimizer;
@@ -28,13 +42,26 @@ void findUsers(SinkState& state) {
     for (Id<LirNode> id : state.nodesAt(block)) {
       const LirNode& node = nodeAt(optimizer, id);
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-        if (nodeAt(optimizer, value).kind != LirOpKind::Load) continue;
-        state.userOf.add(value, unused);
-        int& user = state.userOf[value];
-        user =
-            node.kind != LirOpKind::Phi && (user == unused || user == block) ? block : usedByMany;
+        if (!isWorthMoving(nodeAt(optimizer, value))) continue;
+        state.usersOf.add(value, {});
+        Users& users = state.usersOf[value];
+        bool isOnly = node.kind != LirOpKind::Phi && (users.count == 0 || users.block == block);
+        users = {isOnly ? block : -1, users.count + 1};
       }
     }
+  }
+}
+
+/// The node has moved from one block to another. What only it needed may follow.
+void moveUses(SinkState& state, Id<LirNode> id, int from, int to) {
+  const LirOptimizer& optimizer = state.optimizer;
+  auto values = lirUsedValues(optimizer.module, nodeAt(optimizer, id));
+  for (Id<LirNode> value : values) {
+    Users* users = state.usersOf.find(value);
+    if (users == nullptr || users->block != from) continue;
+    int count = 0;
+    for (Id<LirNode> other : values) count += other == value;
+    users->block = users->count == count ? to : -1;
   }
 }
 
@@ -76,11 +103,11 @@ bool changes(const SinkState& state, Id<LirNode> id, const MemoryAccess& load) {
   return (isStore || mayWriteMemory(state.optimizer, id)) && mayChange(state.optimizer, id, load);
 }
 
-/// The block to which the load at this place can move; -1 when it stays.
+/// The block to which the node at this place can move; -1 when it stays.
 int targetOf(const SinkState& state, int block, size_t place) {
   const LirOptimizer& optimizer = state.optimizer;
   const std::vector<Id<LirNode>>& nodes = state.nodesAt(block);
-  int user = state.userOf.valueOr(nodes[place], unused);
+  int user = state.usersOf.valueOr(nodes[place], {}).block;
   if (user < 0 || user == block || !state.tree.dominates(block, user) ||
       state.loopOf[size_t(user)] != state.loopOf[size_t(block)]) {
     return -1;
@@ -88,6 +115,7 @@ int targetOf(const SinkState& state, int block, size_t place) {
   bool isShort = false;
   std::vector<int> path = blocksBetween(state, block, user, isShort);
   if (!isShort || !mayPass(state, block, user, path)) return -1;
+  if (nodeAt(optimizer, nodes[place]).kind != LirOpKind::Load) return user;
   MemoryAccess load = accessOf(optimizer, nodeAt(optimizer, nodes[place]));
   auto isChangedBy = [&](Id<LirNode> id) { return changes(state, id, load); };
   if (std::any_of(nodes.begin() + ptrdiff_t(place), nodes.end(), isChangedBy)) return -1;
@@ -100,7 +128,7 @@ int targetOf(const SinkState& state, int block, size_t place) {
 
 }  // namespace
 
-bool sinkLoads(LirOptimizer& optimizer) {
+bool sinkValues(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   DominatorTree tree = computeDominators(optimizer);
   SinkState state{optimizer, tree, std::vector(optimizer.graph.blocks.size(), -1)};
@@ -120,15 +148,15 @@ bool sinkLoads(LirOptimizer& optimizer) {
     }
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
     for (size_t place = nodes.size(); place-- > 0;) {
-      Id<LirNode> load = nodes[place];
-      int target =
-          nodeAt(optimizer, load).kind == LirOpKind::Load ? targetOf(state, block, place) : -1;
+      Id<LirNode> moved = nodes[place];
+      int target = isWorthMoving(nodeAt(optimizer, moved)) ? targetOf(state, block, place) : -1;
       if (target < 0) continue;
       nodes.erase(nodes.begin() + ptrdiff_t(place));
       Id<LirBlock> user = optimizer.graph.blocks[size_t(target)];
       std::vector<Id<LirNode>>& others = nodesOf(optimizer, user);
       auto phis = ptrdiff_t(lirBlockPhis(optimizer.module, user).size());
-      others.insert(others.begin() + phis, load);
+      others.insert(others.begin() + phis, moved);
+      moveUses(state, moved, block, target);
       changed = true;
     }
   }
