@@ -47,6 +47,16 @@ bool releaseMayWriteAnything(AnalysisState& state, Id<Type> type,
   return state.releaseEffectMemo.valueOr(type, false);
 }
 
+/// The elements of a container get other values where they stand.
+void addElementValues(const AnalysisState& state, Id<Type> type,
+                      std::vector<AbstractLocation>& locations) {
+  for (Id<Type> part : {state.context.types[type].first, state.context.types[type].second}) {
+    if (part && isStructOrArrayType(state, part)) {
+      locations.push_back(wholeValueLocation(state, part));
+    }
+  }
+}
+
 int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLocation>& locations,
                     std::vector<Id<IrFunction>>& callees, EffectView view) {
   const IrNode& node = state.program.nodes[id];
@@ -76,17 +86,16 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
   bool isFilled = view == EffectView::FromOutside && state.program.initialStores.contains(id);
   switch (isFilled ? OperationChange::Nothing : facts.changes) {
     case OperationChange::Nothing: break;
-    case OperationChange::Content: locations.push_back(orderLocation(type)); break;
+    case OperationChange::Content:
+      locations.push_back(orderLocation(type));
+      if (facts.worksOnList) addElementValues(state, type, locations);
+      break;
     case OperationChange::Place:
       if (valueLocations(state, operands[0], locations, view)) effect |= mayWriteAnything;
       break;
     case OperationChange::Elements:
       locations.push_back(elementLocation(type));
-      for (Id<Type> part : {state.context.types[type].first, state.context.types[type].second}) {
-        if (part && isStructOrArrayType(state, part)) {
-          locations.push_back(wholeValueLocation(state, part));
-        }
-      }
+      addElementValues(state, type, locations);
       [[fallthrough]];
     case OperationChange::Shape: locations.push_back(shapeLocation(type)); break;
   }
@@ -327,6 +336,17 @@ void summarizeExports(AnalysisState& state) {
   }
 }
 
+void findHolders(AnalysisState& state) {
+  // The first types stand for kinds and have no parts.
+  for (Id<Type> type{int32_t(TypeKind::Address) + 1}; type.index < state.context.types.size();
+       type.index++) {
+    if (!isStructOrArrayType(state, type)) continue;
+    forEachPart(state.context, type, [&](Id<Type> part) {
+      if (isStructOrArrayType(state, part)) state.holders[part].push_back(type);
+    });
+  }
+}
+
 /// What earlier builds found out about functions whose bodies are missing here.
 void addKnownEffects(AnalysisState& state) {
   const IrProgram& program = state.program;
@@ -354,6 +374,7 @@ void addKnownEffects(AnalysisState& state) {
 
 void buildFunctionSummaries(AnalysisState& state) {
   std::vector<Id<IrFunction>> registered;
+  findHolders(state);
   findFixedFunctions(state, registered);
   summarizeFunctions(state);
   if (state.context.separateCompilation) addKnownEffects(state);
