@@ -212,6 +212,7 @@ ThreadBlock:
     save_limit = 712
     poll_countdown = 752
     spare_lists = 800  # four chains
+    spare_pause = 832
     main_block = 848
 
     current_fiber = 1024

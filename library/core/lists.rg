@@ -2,10 +2,12 @@
 # through the description of its type.
 
 # Programs make and drop small lists in loops. Those that have ended wait with their buffers, in a few chains,
-# for the next lists with such elements, until other memory runs out.
+# for the next lists with such elements, until other memory runs out. While a program fills more and more memory,
+# larger buffers do not wait: the next lists may have few elements and stay.
 SpareLists:
     chains = 24  # bits of the address that describes the elements
-    largest_class = 16  # of the buffers, which have up to 256 bytes
+    smallest_class = 2  # of the buffers, which have 32
+    largest_class = 16  # to 256 bytes
 
 extend Runtime:
     rt_list_new(element=int) -> int:
@@ -108,21 +110,34 @@ extend Runtime:
 
     rt_list_destroy(list=int):
         self.drop_elements(list)
-        if self.is_small(Memory.load_i64(list + ListObject.data)):
+        if self.may_wait(list):
             chain = self.spare_lists(Memory.load_i64(list + ListObject.element))
             Memory.store_64(list, Memory.load_i64(chain))
             Memory.store_64(chain, list)
         else:
             self.end_list(list)
 
-    # Whether there is a buffer that may wait with its list. One that another thread made goes back there.
-    is_small(buffer=int) -> bool:
+    # Whether there is a small buffer. What another thread made goes back there, where the next list will need it.
+    may_wait(list=int) -> bool:
+        buffer = Memory.load_i64(list + ListObject.data)
         if buffer == 0:
             return false
         number = Memory.load_u32(buffer + Object.block_class)
         when comptime.extra_pass:
-            number = number ^ Memory.load_i64(Machine.thread_block() + ThreadBlock.number) << 8
-        return number <= SpareLists.largest_class
+            owner = Memory.load_i64(Machine.thread_block() + ThreadBlock.number)
+            if Memory.load_u32(list + Object.block_class) >> 8 != owner:
+                return false
+            number = number ^ owner << 8
+        return number <= SpareLists.largest_class and (number <= SpareLists.smallest_class or not self.is_memory_growing())
+
+    # After the end of a region, for about as many lists as the next one can hold.
+    is_memory_growing() -> bool:
+        place = Machine.thread_block() + ThreadBlock.spare_pause
+        rest = Memory.load_i64(place)
+        if rest == 0:
+            return false
+        Memory.store_64(place, rest - 1)
+        return true
 
     end_list(list=int):
         self.rt_memory_free(Memory.load_i64(list + ListObject.data))

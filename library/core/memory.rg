@@ -185,7 +185,9 @@ extend Runtime:
                 block = self.take_free_block(number)
                 if block != 0:
                     return block
-                region = clamp(Memory.load_i64(thread + ThreadBlock.region_size) * 2, 0x40000, 0x800000)
+                before = Memory.load_i64(thread + ThreadBlock.region_size)
+                Memory.store_64(thread + ThreadBlock.spare_pause, before / 32)
+                region = clamp(before * 2, 0x40000, 0x800000)
                 start = self.new_region(region)
                 Memory.store_64(thread + ThreadBlock.region_size, region)
                 Memory.store_64(thread + ThreadBlock.fresh_end, start + region)

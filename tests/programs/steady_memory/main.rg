@@ -122,6 +122,12 @@ Main:
             self.sleepers()
             self.collections(n)
 
+    squares(count=int) -> int:
+        squares = [int]
+        for i in range(count):
+            squares.push(i * i)
+        return squares[count - 1]
+
     # In pages of the machine.
     memory() -> int:
         text = Files.read_text("/proc/self/statm").value().or_fail("the system does not say")
@@ -159,3 +165,10 @@ Main:
             lists.send([i])
         lists.send([int])
         print(sums.receive(), self.memory() - before < 1000)
+
+        # Short lists that stay do not take the buffers of the longer ones that go.
+        rows = [[int]]
+        before = self.memory()
+        for i in range(100000):
+            rows.push([i, self.squares(30)])
+        print(length(rows), self.memory() - before < 4000)
