@@ -77,9 +77,9 @@ struct AnalysisState {
   bool lacksBodies = false;  // other units have functions that are not seen here
   bool startsTasks = false;  // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
-  SideColumn<IrInterface, int32_t> slotGroups{};   // the group of the interface's first slot
-  SideColumn<IrFunction, bool> fixedConvention{};  // its parameters are passed in a fixed way
-  bool hasExportedEntries = false;                 // foreign code can call into the program
+  SideColumn<IrInterface, int32_t> slotGroups{};  // the group of the interface's first slot
+  SideColumn<IrFunction, bool> fillsNewObject{};  // an `init` that ends before others run
+  bool hasExportedEntries = false;                // foreign code can call into the program
   SideColumn<IrFunction, bool> neverWritesReceiver{};
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};

@@ -92,6 +92,9 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
       break;
     case OperationChange::Place:
       if (valueLocations(state, operands[0], locations, view)) effect |= mayWriteAnything;
+      if (Id<Type> place = componentType(state, type); place && isStructOrArrayType(state, place)) {
+        locations.push_back(wholeValueLocation(state, place));
+      }
       break;
     case OperationChange::Elements:
       locations.push_back(elementLocation(type));
@@ -136,7 +139,7 @@ void groupSlotCallees(AnalysisState& state) {
 void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& registered) {
   const IrProgram& program = state.program;
   int32_t count = program.functions.size();
-  state.fixedConvention.growTo(count, false);
+  state.fillsNewObject.growTo(count, false);
   state.neverWritesReceiver.growTo(count, false);
   state.calleeGroups.resize(fixedGroupCount);
   for (const auto& entry : program.functionBySource) {
@@ -146,7 +149,6 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   }
   for (Id<IrFunction> id : program.functions.ids()) {
     const IrFunction& function = program.functions[id];
-    if (function.kind == IrFunctionKind::Constructor) state.fixedConvention[id] = true;
     for (Id<IrBlock> block : function.blocks) {
       for (Id<IrNode> nodeId : program.blocks[block].nodes) {
         const IrNode& node = program.nodes[nodeId];
@@ -166,7 +168,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
     Id<Function> constructor = state.context.declarations[record.declaration].constructor;
     if (!constructor) continue;
     if (Id<IrFunction> function = program.functionBySource.valueOr(constructor, {})) {
-      state.fixedConvention[function] = true;
+      state.fillsNewObject[function] = !state.context.functions[constructor].maySuspend;
     }
   }
   groupSlotCallees(state);
@@ -491,10 +493,7 @@ bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
   }
   Id<IrLocal> base = irOperand(state.program, definition, 0);
   bool isOutside = view == EffectView::FromOutside;
-  if (isOutside && state.fixedConvention[state.currentFunction] && base.index == 0 &&
-      state.program.functions[state.currentFunction].kind != IrFunctionKind::Constructor) {
-    return false;
-  }
+  if (isOutside && state.fillsNewObject[state.currentFunction] && base.index == 0) return false;
   if (isOutside && !isParameter(state, base)) {
     Id<IrNode> origin = findSoleDefinition(state, base);
     if (origin && state.program.nodes[origin].kind == IrNodeKind::Allocate) return false;

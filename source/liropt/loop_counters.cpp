@@ -10,7 +10,8 @@ namespace {
 struct CounterState {
   LirOptimizer& optimizer;
   DominatorTree tree;
-  int32_t firstMark = 0;  // the mark of a node is this and the position of its block
+  int32_t firstMark = 0;            // the mark of a node is this and the position of its block
+  Map<Id<LirNode>, int> sumUses{};  // of sums in the whole function, once one is looked at
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   const std::vector<Id<LirNode>>& nodesAt(int block) const {
@@ -24,39 +25,36 @@ struct RoundEnd {
   int latch = 0;  // the last one that does anything
 };
 
-bool uses(const LirOptimizer& optimizer, Id<LirNode> user, Id<LirNode> value) {
-  for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, user))) {
-    if (used == value) return true;
+int countUses(CounterState& state, Id<LirNode> sum) {
+  LirOptimizer& optimizer = state.optimizer;
+  if (state.sumUses.size() == 0) {
+    forEachNode(optimizer, [&](Id<LirNode> node) {
+      for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+        if (nodeAt(optimizer, used).kind == LirOpKind::Add) state.sumUses[used]++;
+      }
+    });
   }
-  return false;
+  return state.sumUses.valueOr(sum, 0);
 }
 
 /// Whether the round uses the counter behind its next value, which nothing behind the loop needs.
-bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
+bool needsBoth(CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
                Id<LirNode> next) {
   int place = state.positionOf(next);
   bool isUsedBehind = false;
-  std::vector<uint8_t> contains(size_t(state.optimizer.graph.size()));
+  int usesInside = 0;
   for (int block : loop.blocks) {
-    contains[size_t(block)] = 1;
-    if (block == place || !state.tree.dominates(place, block)) continue;
+    bool isBehind = block != place && state.tree.dominates(place, block);
     for (Id<LirNode> node : state.nodesAt(block)) {
-      isUsedBehind = isUsedBehind || uses(state.optimizer, node, counter);
+      for (Id<LirNode> used :
+           lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, node))) {
+        isUsedBehind |= isBehind && used == counter;
+        usesInside += used == next;
+      }
+      isBehind |= node == next;
     }
   }
-  const std::vector<Id<LirNode>>& own = state.nodesAt(place);
-  isUsedBehind = isUsedBehind || std::any_of(std::find(own.begin(), own.end(), next) + 1, own.end(),
-                                             [&](Id<LirNode> node) {
-                                               return uses(state.optimizer, node, counter);
-                                             });
-  if (!isUsedBehind) return false;
-  for (int block = 0; block < state.optimizer.graph.size(); block++) {
-    if (contains[size_t(block)]) continue;
-    for (Id<LirNode> node : state.nodesAt(block)) {
-      if (uses(state.optimizer, node, next)) return false;
-    }
-  }
-  return true;
+  return isUsedBehind && usesInside == countUses(state, next);
 }
 
 /// Computes the next value again before the test at the end of the round.

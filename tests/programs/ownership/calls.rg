@@ -75,9 +75,11 @@ Car:
 Garage(Change):
     public car = Car("old ")
     public cars = [Car("left "), Car("right ")]
+    public pair = [Car("one "); 2]
     next = Car("new ")
 
     run():
+        self.pair.fill(self.next)
         self.car = self.next
         self.cars.reverse()
 
@@ -174,6 +176,8 @@ Calls:
     changes():
         garage = &Garage()
         print(garage.car.engine.labels(garage), garage.cars[0].engine.labels(garage))
+        garage = &Garage()
+        print(garage.pair[1].engine.labels(garage))
         garage = &Garage()
         print(garage.car.engine.part_after(garage))
 
