@@ -8,6 +8,7 @@ SpareLists:
     chains = 24  # bits of the address that describes the elements
     smallest_class = 2  # of the buffers, which have 32
     largest_class = 16  # to 256 bytes
+    longest_chain = 3000  # the count of a list that waits is the length from there on
 
 extend Runtime:
     rt_list_new(element=int) -> int:
@@ -110,9 +111,12 @@ extend Runtime:
 
     rt_list_destroy(list=int):
         self.drop_elements(list)
-        if self.may_wait(list):
-            chain = self.spare_lists(Memory.load_i64(list + ListObject.element))
-            Memory.store_64(list, Memory.load_i64(chain))
+        chain = self.spare_lists(Memory.load_i64(list + ListObject.element))
+        next = Memory.load_i64(chain)
+        length = Memory.load_i64(next + ListObject.count) + 1 if next != 0 else 1
+        if length <= SpareLists.longest_chain and self.may_wait(list):
+            Memory.store_64(list, next)
+            Memory.store_64(list + ListObject.count, length)
             Memory.store_64(chain, list)
         else:
             self.end_list(list)

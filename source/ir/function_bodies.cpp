@@ -227,6 +227,23 @@ void lowerPublicBlock(LoweringState& state, Id<Declaration> id) {
   }
 }
 
+/// The pool shows no object whose fields or `init` are at work.
+void holdMadeObject(LoweringState& state, const Declaration& declaration, Id<IrLocal> object,
+                    Id<IrNode> allocation) {
+  IrProgram& program = state.program;
+  bool isMadeAtOnce =
+      std::ranges::all_of(program.functions[state.function].blocks, [&](Id<IrBlock> block) {
+        return std::ranges::all_of(program.blocks[block].nodes,
+                                   [&](Id<IrNode> node) { return isSilent(program.nodes[node]); });
+      });
+  if (isMadeAtOnce) {
+    program.nodes[allocation].integer = 1;
+    return;
+  }
+  if (declaration.maySuspendWhenMade) emitExitCheck(state, declaration.location);
+  emitOperation(state, BuiltinOperation::PoolAdd, {}, {object}, declaration.location);
+}
+
 }  // namespace
 
 void beginFunctionBody(LoweringState& state, Id<IrFunction> function, Id<Declaration> declaration,
@@ -281,23 +298,6 @@ void lowerDeclarationBodies(LoweringState& state, Id<Declaration> id) {
   row.toText = methodNamed(toTextName);
   row.equals = methodNamed(equalsName);
   row.lessThan = methodNamed(lessThanName);
-}
-
-/// The pool shows no object whose fields or `init` are at work.
-void holdMadeObject(LoweringState& state, const Declaration& declaration, Id<IrLocal> object,
-                    Id<IrNode> allocation) {
-  IrProgram& program = state.program;
-  bool isMadeAtOnce =
-      std::ranges::all_of(program.functions[state.function].blocks, [&](Id<IrBlock> block) {
-        return std::ranges::all_of(program.blocks[block].nodes,
-                                   [&](Id<IrNode> node) { return isSilent(program.nodes[node]); });
-      });
-  if (isMadeAtOnce) {
-    program.nodes[allocation].integer = 1;
-    return;
-  }
-  if (declaration.maySuspendWhenMade) emitExitCheck(state, declaration.location);
-  emitOperation(state, BuiltinOperation::PoolAdd, {}, {object}, declaration.location);
 }
 
 void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunction> function,

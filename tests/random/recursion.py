@@ -1,0 +1,85 @@
+#!/usr/bin/env python3
+"""recursion.py, used as `programs.py`: writes programs with functions that call themselves while they read a list
+and a text, and change the list and a field. Many leave one of the two."""
+
+import random
+import sys
+
+from programs import main
+
+
+class Writer:
+    def __init__(self, seed):
+        self.random, self.lines = random.Random(seed), []
+
+    def pick(self, *items):
+        return self.random.choice(items)
+
+    def line(self, depth, text):
+        self.lines.append("    " * depth + text)
+
+    def index(self):
+        return self.pick("a", "b", "a % 3", "left", "a + 1", "0", "length(items) - 1", "(a * 5 + b) % 4")
+
+    def number(self, depth=0):
+        simple = self.pick("a", "b", "left", "3", "-1", "length(items)", "length(text)", "self.total")
+        if depth == 2 or self.random.random() < 0.5:
+            return simple
+        return self.pick(f"items[{self.index()}]", f"int(text[{self.index()}])",
+                         f"({self.number(depth + 1)} {self.pick('+', '-', '*')} {self.number(depth + 1)})")
+
+    def condition(self, depth=0):
+        if depth < 2 and self.random.random() < 0.3:
+            return f"({self.condition(depth + 1)} {self.pick('and', 'or')} {self.condition(depth + 1)})"
+        compare = self.pick("==", "!=", "<", ">=")
+        return self.pick(f"{self.pick('a', 'b', 'left')} {compare} {self.pick('length(items)', 'length(text)', '0', '2', 'b')}",
+                         f"text[{self.index()}] == {self.pick('text[b]', 'char(' + chr(34) + 'a' + chr(34) + ')')}",
+                         f"items[{self.index()}] {compare} {self.number(1)}")
+
+    def call(self, name):
+        a = self.pick("a + 1", "a", "a - 1", "b", "a + 2", "(a * 3 + 1) % 7")
+        return f"self.{name}({a}, {self.pick('b', 'b + 1', 'b - 1', 'a')}, left - 1, text, items)"
+
+    def change(self, depth):
+        form = self.random.randrange(8)
+        if form < 2:
+            self.line(depth, f"self.total += {self.number(1)}")
+        elif form < 4:
+            self.line(depth, f"items[{self.index()}] = {self.number(1)}")
+        elif form == 4:
+            self.line(depth, f"if length(items) {self.pick('< 12', '> 3')}:")
+            self.line(depth + 1, f"items.push({self.number(1)})" if "<" in self.lines[-1] else "_ = items.pop()")
+
+    def result(self, name, type):
+        call, other = self.call(name), self.call(name)
+        if type == "bool":
+            return self.pick(call, f"{self.condition()} and {call}", f"{other} or {self.condition()} and {call}",
+                             f"not {call}", "true", "false", self.condition())
+        return self.pick(call, f"{self.number(1)} + {call}", f"{other} + {call}", f"max({call}, {self.number(1)})",
+                         f"{call} * 3 % 1009", self.number(), self.number())
+
+    def function(self, name):
+        type = self.pick("int", "int", "bool")
+        self.line(1, f"{name}(a=int, b=int, left=int, text=string, items=[int]) -> {type}:")
+        self.line(2, "if left <= 0:")
+        self.line(3, "return a > b" if type == "bool" else "return a")
+        for _ in range(self.random.randrange(1, 5)):
+            self.change(2)
+            self.line(2, f"if {self.condition()}:")
+            self.change(3)
+            self.line(3, f"return {self.result(name, type)}")
+        self.line(2, f"return {self.result(name, type)}")
+
+    def program(self):
+        self.line(0, "Main:")
+        self.line(1, "total = 0")
+        self.function("search")
+        self.line(1, "init(args=[string]):")
+        self.line(2, "items = [3, 1, 4, 1, 5]")
+        for text in ("abcab", "aébaé", "aaaaaaaaaa"):
+            a, b, left = (self.random.randrange(*limits) for limits in ((3,), (4,), (3, 10)))
+            self.line(2, f'print(self.search({a}, {b}, {left}, "{text}", items), self.total, items)')
+        return "\n".join(self.lines) + "\n"
+
+
+sys.exit(main(Writer))
