@@ -499,5 +499,4 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
   return found;
 }
 
-namespace {}  // namespace
 }  // namespace rung

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <ranges>
 
 #include "liropt/compare_bounds.h"
 #include "liropt/passes.h"
@@ -190,7 +191,9 @@ Id<LirBlock> knownTarget(const LirOptimizer& optimizer, const Choice& choice, Id
 bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t>& fixed) {
   BlockGraph& graph = optimizer.graph;
   bool changed = false;
-  for (int position = 0; position < graph.size(); position++) {
+  // From the end: of many such blocks in a row, the last ones then lead past the others already.
+  std::vector<int> order = reversePostOrder(graph.successors);
+  for (int position : std::views::reverse(order)) {
     Id<LirBlock> block = graph.blocks[size_t(position)];
     Choice choice = choiceOf(optimizer, block);
     if (!choice || fixed[size_t(position)] || nodesOf(optimizer, block).size() != 1) continue;

@@ -8,6 +8,7 @@ namespace {
 
 constexpr int maximumSlotRounds = 3;
 constexpr int maximumHoistRounds = 6;
+constexpr int maximumUnrollRounds = 4;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -123,7 +124,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
     }
     // An outer loop may follow when its body has become short.
-    while (runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) {
+    for (int round = 0; round < maximumUnrollRounds; round++) {
+      if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
       mergeEqualValues(optimizer);
       runPass(optimizer, "applySignFacts", applySignFacts, simplify);
     }

@@ -10,8 +10,8 @@ namespace {
 struct CounterState {
   LirOptimizer& optimizer;
   DominatorTree tree;
-  int32_t firstMark = 0;            // the mark of a node is this and the position of its block
-  Map<Id<LirNode>, int> sumUses{};  // of sums in the whole function, once one is looked at
+  int32_t firstMark = 0;  // the mark of a node is this and the position of its block
+  Map<Id<LirNode>, std::vector<int>> users{};  // the blocks that use what may be a next value
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   const std::vector<Id<LirNode>>& nodesAt(int block) const {
@@ -25,36 +25,55 @@ struct RoundEnd {
   int latch = 0;  // the last one that does anything
 };
 
-int countUses(CounterState& state, Id<LirNode> sum) {
-  LirOptimizer& optimizer = state.optimizer;
-  if (state.sumUses.size() == 0) {
-    forEachNode(optimizer, [&](Id<LirNode> node) {
-      for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
-        if (nodeAt(optimizer, used).kind == LirOpKind::Add) state.sumUses[used]++;
-      }
-    });
+bool uses(const LirOptimizer& optimizer, Id<LirNode> user, Id<LirNode> value) {
+  for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, user))) {
+    if (used == value) return true;
   }
-  return state.sumUses.valueOr(sum, 0);
+  return false;
+}
+
+bool isNextCounter(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& sum = nodeAt(optimizer, value);
+  return sum.kind == LirOpKind::Add && nodeAt(optimizer, sum.a).kind == LirOpKind::Phi &&
+         isIntConstant(optimizer, sum.b);
+}
+
+void findUsers(CounterState& state) {
+  for (int block = 0; block < state.optimizer.graph.size(); block++) {
+    for (Id<LirNode> node : state.nodesAt(block)) {
+      for (Id<LirNode> value :
+           lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, node))) {
+        if (!isNextCounter(state.optimizer, value)) continue;
+        state.users.add(value, {});
+        std::vector<int>& blocks = state.users[value];
+        if (blocks.empty() || blocks.back() != block) blocks.push_back(block);
+      }
+    }
+  }
 }
 
 /// Whether the round uses the counter behind its next value, which nothing behind the loop needs.
-bool needsBoth(CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
+bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
                Id<LirNode> next) {
   int place = state.positionOf(next);
   bool isUsedBehind = false;
-  int usesInside = 0;
+  std::vector<uint8_t> contains(size_t(state.optimizer.graph.size()));
   for (int block : loop.blocks) {
-    bool isBehind = block != place && state.tree.dominates(place, block);
+    contains[size_t(block)] = 1;
+    if (block == place || !state.tree.dominates(place, block)) continue;
     for (Id<LirNode> node : state.nodesAt(block)) {
-      for (Id<LirNode> used :
-           lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, node))) {
-        isUsedBehind |= isBehind && used == counter;
-        usesInside += used == next;
-      }
-      isBehind |= node == next;
+      isUsedBehind = isUsedBehind || uses(state.optimizer, node, counter);
     }
   }
-  return isUsedBehind && usesInside == countUses(state, next);
+  const std::vector<Id<LirNode>>& own = state.nodesAt(place);
+  isUsedBehind = isUsedBehind || std::any_of(std::find(own.begin(), own.end(), next) + 1, own.end(),
+                                             [&](Id<LirNode> node) {
+                                               return uses(state.optimizer, node, counter);
+                                             });
+  const std::vector<int>* users = state.users.find(next);
+  return isUsedBehind && users != nullptr &&
+         std::all_of(users->begin(), users->end(),
+                     [&contains](int block) { return contains[size_t(block)] != 0; });
 }
 
 /// Computes the next value again before the test at the end of the round.
@@ -84,6 +103,7 @@ bool separateNextCounters(LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   if (!hasReturningEdge(graph)) return false;
   CounterState state{optimizer, computeDominators(optimizer), markPlaces(optimizer)};
+  findUsers(state);
   bool changed = false;
   for (const NaturalLoop& loop : findLoops(optimizer, state.tree)) {
     for (int back : graph.predecessors[size_t(loop.header)]) {
@@ -97,8 +117,7 @@ bool separateNextCounters(LirOptimizer& optimizer) {
           lirBlockPhis(optimizer.module, graph.blocks[size_t(loop.header)]);
       for (Id<LirNode> phi : std::vector(phis.begin(), phis.end())) {
         Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
-        const LirNode& sum = nodeAt(optimizer, next);
-        if (sum.kind != LirOpKind::Add || sum.a != phi || !isIntConstant(optimizer, sum.b) ||
+        if (!isNextCounter(optimizer, next) || nodeAt(optimizer, next).a != phi ||
             state.positionOf(next) < 0 || !needsBoth(state, loop, phi, next)) {
           continue;
         }

@@ -1,15 +1,25 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "lir/function_nodes.h"
 #include "liropt/passes.h"
 
 namespace rung {
 namespace {
 
-constexpr size_t maximumValues = 64;  // looked at to find what a value depends on
-constexpr size_t maximumNodes = 24;   // that compute the result of a division
+constexpr size_t maximumValues = 64;   // looked at to find what a value depends on
+constexpr size_t maximumNodes = 24;    // that compute the result of a division
+constexpr size_t maximumBlock = 4096;  // nodes: each division reads its block once
 /// A product with a larger number soon overflows, and then nobody can guess its sign.
 constexpr int64_t maximumFactor = int64_t(1) << 32;
+
+/// Where the pass stands in the function.
+struct DivisionState {
+  LirOptimizer& optimizer;
+  std::vector<Id<LirBlock>> blocks{};  // up to the current one
+  FunctionNodes nodes{};
+  FunctionColumn<int32_t> uses{nodes};  // before the pass
+};
 
 /// "a / b" and "a % b" with all that takes care of the signs.
 struct Division {
@@ -168,37 +178,40 @@ Id<LirNode> copyComputation(LirOptimizer& optimizer, Rewrite& rewrite, Id<LirNod
 }
 
 /// Finds what is left over. False when something else needs it.
-bool findLeftOver(LirOptimizer& optimizer, Id<LirBlock> block, Rewrite& rewrite) {
+bool findLeftOver(const DivisionState& state, Id<LirBlock> block, Rewrite& rewrite) {
+  LirOptimizer& optimizer = state.optimizer;
   growNodeTables(optimizer);
   int32_t marked = ++optimizer.lastMark;
-  auto needsMarked = [&](Id<LirNode> id) {
+  auto countMarked = [&](Id<LirNode> id) {
+    int64_t count = 0;
     for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
-      if (optimizer.mark[operand] == marked) return true;
+      count += optimizer.mark[operand] == marked;
     }
-    return false;
+    return count;
   };
   const std::vector<Id<LirNode>>& results = rewrite.division.results;
   auto isResult = [&results](Id<LirNode> id) {
     return std::find(results.begin(), results.end(), id) != results.end();
   };
   for (Id<LirNode> node : rewrite.division.machine) optimizer.mark[node] = marked;
+  int64_t otherUses = 0;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
-    bool isPart = optimizer.mark[id] == marked ||
-                  (rewrite.copies.contains(id) && !isResult(id) && needsMarked(id));
-    if (!isPart) continue;
-    optimizer.mark[id] = marked;
-    rewrite.leftOver.push_back(id);
-  }
-  bool isNeeded = false;
-  size_t count = 0;
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    if (optimizer.mark[id] == marked) {
-      count++;
-    } else {
-      isNeeded = isNeeded || (needsMarked(id) && !isResult(id));
+    int64_t count = countMarked(id);
+    bool isPart =
+        optimizer.mark[id] == marked || (rewrite.copies.contains(id) && !isResult(id) && count > 0);
+    if (isPart) {
+      optimizer.mark[id] = marked;
+      rewrite.leftOver.push_back(id);
     }
-  });
-  return !isNeeded && count == rewrite.leftOver.size();
+    if (isPart || isResult(id)) otherUses -= count;
+  }
+  for (Id<LirNode> id : rewrite.leftOver) otherUses += state.uses[id];
+  auto isLeftOver = [&rewrite](Id<LirNode> id) {
+    return std::find(rewrite.leftOver.begin(), rewrite.leftOver.end(), id) !=
+           rewrite.leftOver.end();
+  };
+  const std::vector<Id<LirNode>>& machine = rewrite.division.machine;
+  return otherUses == 0 && std::all_of(machine.begin(), machine.end(), isLeftOver);
 }
 
 /// Whether the number is a sum that mostly stays below twice the divisor: "(i + 1) % size". A sum
@@ -241,12 +254,12 @@ Id<LirBlock> newSubtraction(LirOptimizer& optimizer, const Division& division, I
   return newBlock(optimizer, std::move(nodes));
 }
 
-/// Ends the block before the division. The results become phis behind it.
-/// Returns how many blocks now stand between its parts.
-size_t branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& rewrite) {
+/// Ends the block before the division. The results become phis of the block behind it, which is
+/// returned.
+Id<LirBlock> branchToPlainDivision(DivisionState& state, Id<LirBlock> block, Rewrite& rewrite) {
+  LirOptimizer& optimizer = state.optimizer;
   LowIrModule& module = optimizer.module;
   const Division& division = rewrite.division;
-  Id<LirBlock> block = currentBlocks(optimizer)[position];
   Id<LirBlock> rest = splitAtCall(optimizer, block, rewrite.leftOver[0]);
   Id<LirNode> divisor = division.b;
   Id<LirNode> signs = division.a;
@@ -283,7 +296,7 @@ size_t branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& 
   }
   nodesOf(optimizer, plainBlock).push_back(newBranch(optimizer, rest));
   nodesOf(optimizer, otherBlock).push_back(newBranch(optimizer, rest));
-  std::vector<Id<LirBlock>> added{plainBlock, otherBlock, rest};
+  std::vector<Id<LirBlock>> added{plainBlock, otherBlock};
   bool isRest = plain.size() == 1 && isRemainder(nodeAt(optimizer, plain[0]).kind);
   if (isRest && !isConstant && isWrappedSum(optimizer, block, division.a)) {
     Id<LirNode> value;
@@ -303,12 +316,9 @@ size_t branchToPlainDivision(LirOptimizer& optimizer, size_t position, Rewrite& 
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
   std::erase_if(nodes, isGone);
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.begin() + int64_t(position) + 1, added.begin(), added.end());
-  setBlocks(optimizer, std::move(blocks));
+  state.blocks.insert(state.blocks.end(), added.begin(), added.end());
   for (size_t i = 0; i < phis.size(); i++) optimizer.replacement[division.results[i]] = phis[i];
-  applyReplacements(optimizer);
-  return added.size() - 1;
+  return rest;
 }
 
 // --- Sums that wrap around at a constant ---
@@ -358,12 +368,11 @@ WrappedSum findWrappedSum(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return {};
 }
 
-/// Divides only when the term does not give the remainder. Returns how many blocks now stand
-/// between the parts of the old one.
-size_t branchAroundDivision(LirOptimizer& optimizer, size_t position, const WrappedSum& sum,
-                            Rewrite& rewrite) {
+/// Divides only when the term does not give the remainder. Returns the block behind that.
+Id<LirBlock> branchAroundDivision(DivisionState& state, Id<LirBlock> block, const WrappedSum& sum,
+                                  Rewrite& rewrite) {
+  LirOptimizer& optimizer = state.optimizer;
   LowIrModule& module = optimizer.module;
-  Id<LirBlock> block = currentBlocks(optimizer)[position];
   Id<LirBlock> rest = splitAtCall(optimizer, block, sum.remainder);
   auto number = [&](int64_t value) {
     return makeIntConstant(optimizer, LirValueType::Int64, value);
@@ -380,7 +389,7 @@ size_t branchAroundDivision(LirOptimizer& optimizer, size_t position, const Wrap
       lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, isRemainder);
   rewrite.computation.push_back(newBranch(optimizer, rest));
   std::vector<Id<LirBlock>> added{newForwardingBlock(optimizer, rest),
-                                  newBlock(optimizer, rewrite.computation), rest};
+                                  newBlock(optimizer, rewrite.computation)};
   nodeAt(optimizer, choice).target = added[0];
   nodeAt(optimizer, choice).falseTarget = added[1];
   nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {isRemainder, choice});
@@ -388,13 +397,30 @@ size_t branchAroundDivision(LirOptimizer& optimizer, size_t position, const Wrap
   setPhiIncoming(optimizer, phi, {added[0], added[1]}, {term, rewrite.copies[sum.remainder]});
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
   nodes.insert(nodes.begin(), phi);
-
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.begin() + int64_t(position) + 1, added.begin(), added.end());
-  setBlocks(optimizer, std::move(blocks));
+  state.blocks.insert(state.blocks.end(), added.begin(), added.end());
   optimizer.replacement[sum.remainder] = phi;
-  applyReplacements(optimizer);
-  return added.size() - 1;
+  return rest;
+}
+
+/// Rewrites the first division of the block that is worth it. Returns what stands behind it; none
+/// when nothing changed.
+Id<LirBlock> rewriteFirstDivision(DivisionState& state, Id<LirBlock> block) {
+  LirOptimizer& optimizer = state.optimizer;
+  if (WrappedSum sum = findWrappedSum(optimizer, block); sum.remainder) {
+    Rewrite wrapped{.division = sum.division};
+    if (copyComputation(optimizer, wrapped, sum.remainder)) {
+      return branchAroundDivision(state, block, sum, wrapped);
+    }
+  }
+  Rewrite rewrite{.division = findSlowDivision(optimizer, block)};
+  const auto& [a, b, machine, results] = rewrite.division;
+  auto canCopy = [&](Id<LirNode> value) {
+    return bool(copyComputation(optimizer, rewrite, value));
+  };
+  bool fits = !results.empty() && std::all_of(machine.begin(), machine.end(), canCopy) &&
+              std::all_of(results.begin(), results.end(), canCopy) &&
+              findLeftOver(state, block, rewrite);
+  return fits ? branchToPlainDivision(state, block, rewrite) : Id<LirBlock>{};
 }
 
 }  // namespace
@@ -406,30 +432,26 @@ Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value)
 }
 
 bool branchToPlainDivisions(LirOptimizer& optimizer) {
-  bool changed = false;
-  for (size_t i = 0; i < currentBlocks(optimizer).size(); i++) {
-    Id<LirBlock> block = currentBlocks(optimizer)[i];
-    if (WrappedSum sum = findWrappedSum(optimizer, block); sum.remainder) {
-      Rewrite wrapped{.division = sum.division};
-      if (copyComputation(optimizer, wrapped, sum.remainder)) {
-        i += branchAroundDivision(optimizer, i, sum, wrapped);
-        changed = true;
-        continue;
-      }
+  DivisionState state{optimizer};
+  state.nodes.moveTo(optimizer.module, optimizer.function);
+  state.uses.restart(0);
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+      state.uses[value]++;
     }
-    Rewrite rewrite{.division = findSlowDivision(optimizer, block)};
-    const auto& [a, b, machine, results] = rewrite.division;
-    auto canCopy = [&](Id<LirNode> value) {
-      return bool(copyComputation(optimizer, rewrite, value));
-    };
-    if (results.empty() || !std::all_of(machine.begin(), machine.end(), canCopy) ||
-        !std::all_of(results.begin(), results.end(), canCopy) ||
-        !findLeftOver(optimizer, block, rewrite)) {
-      continue;
+  });
+  for (Id<LirBlock> first : currentBlocks(optimizer)) {
+    for (Id<LirBlock> block = first; block;) {
+      state.blocks.push_back(block);
+      if (nodesOf(optimizer, block).size() > maximumBlock) break;
+      for (Id<LirNode> node : nodesOf(optimizer, block)) resolveOperands(optimizer, node);
+      block = rewriteFirstDivision(state, block);
+      growNodeTables(optimizer);
     }
-    i += branchToPlainDivision(optimizer, i, rewrite);
-    changed = true;
   }
+  bool changed = state.blocks.size() > currentBlocks(optimizer).size();
+  setBlocks(optimizer, std::move(state.blocks));
+  applyReplacements(optimizer);
   placeNewConstants(optimizer);
   return changed;
 }

@@ -8,7 +8,7 @@ namespace {
 
 constexpr int maximumRounds = 4;
 constexpr int64_t maximumNodes = 320;  // behind the change
-constexpr int maximumLoops = 64;       // in a function: each of them reads it once
+constexpr int maximumReads = 200'000;  // of blocks: each loop reads all of the function
 
 /// A loop that computes with floats and always goes the same few rounds.
 struct ShortLoop {
@@ -210,7 +210,7 @@ bool unrollShortLoops(LirOptimizer& optimizer) {
   Set<Id<LirBlock>> outer;  // headers of loops around others, which wait until these are simpler
   bool changed = false;
   buildBlockGraph(optimizer);
-  for (int count = 0; count < maximumLoops; count++) {
+  for (int reads = 0; reads < maximumReads; reads += optimizer.graph.size()) {
     if (!hasReturningEdge(optimizer.graph)) break;
     DominatorTree tree = computeDominators(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, tree);

@@ -192,6 +192,7 @@ int64_t interpretBytecode(VmContext& context, const FunctionEntry* entry, uint8_
       TEN_LABELS(17),
       TEN_LABELS(18),
       TEN_LABELS(19),
+      TEN_LABELS(20),
       // clang-format on
   };
   static_assert(std::size(labels) == firstSequenceOpcode + fusedSequenceCount);
@@ -452,6 +453,7 @@ Reserved125:
   TEN_SEQUENCES(17);
   TEN_SEQUENCES(18);
   TEN_SEQUENCES(19);
+  TEN_SEQUENCES(20);
 
 badLoad:
   return trapAccess(context, "load from address ", address, position);
