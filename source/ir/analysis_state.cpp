@@ -33,6 +33,22 @@ AbstractLocation wholeValueLocation(const AnalysisState& state, Id<Type> type) {
   return int64_t(state.context.types[type].declaration.index) * 0x10000 + wholeRecordField;
 }
 
+std::vector<AbstractLocation> replacementLocations(const AnalysisState& state, Id<Type> type) {
+  std::vector<AbstractLocation> locations;
+  Set<Id<Type>> met;
+  std::vector<Id<Type>> pending{type};
+  while (!pending.empty()) {
+    Id<Type> next = pending.back();
+    pending.pop_back();
+    if (!met.add(next)) continue;
+    locations.push_back(wholeValueLocation(state, next));
+    if (const std::vector<Id<Type>>* holders = state.holders.find(next)) {
+      pending.insert(pending.end(), holders->begin(), holders->end());
+    }
+  }
+  return locations;
+}
+
 namespace {
 
 /// Makes all lists empty, and keeps their memory.

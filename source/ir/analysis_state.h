@@ -62,6 +62,7 @@ struct AnalysisState {
 
   // Filled by `buildFunctionSummaries`.
   Map<AbstractLocation, int32_t> locationIndex{};  // to the location's number
+  Map<Id<Type>, std::vector<Id<Type>>> holders{};  // records and arrays with such a record in them
   int32_t bitSetWords = 1;
   SideColumn<IrFunction, OwnEffects> ownEffects{};
   /// What it may call directly, through interfaces, or by releasing values. The rows behind those
@@ -76,9 +77,9 @@ struct AnalysisState {
   bool lacksBodies = false;  // other units have functions that are not seen here
   bool startsTasks = false;  // the program starts tasks
   std::vector<std::vector<Id<IrFunction>>> calleeGroups{};
-  SideColumn<IrInterface, int32_t> slotGroups{};   // the group of the interface's first slot
-  SideColumn<IrFunction, bool> fixedConvention{};  // its parameters are passed in a fixed way
-  bool hasExportedEntries = false;                 // foreign code can call into the program
+  SideColumn<IrInterface, int32_t> slotGroups{};  // the group of the interface's first slot
+  SideColumn<IrFunction, bool> fillsNewObject{};  // an `init` that ends before others run
+  bool hasExportedEntries = false;                // foreign code can call into the program
   SideColumn<IrFunction, bool> neverWritesReceiver{};
   Map<Id<Type>, std::vector<Id<IrFunction>>> releaseCalleeMemo{};
   Map<Id<Type>, bool> releaseEffectMemo{};
@@ -108,6 +109,8 @@ bool isParameter(const AnalysisState& state, Id<IrLocal> local);
 
 AbstractLocation fieldLocation(const AnalysisState& state, Id<Type> type, int32_t field);
 AbstractLocation wholeValueLocation(const AnalysisState& state, Id<Type> type);
+/// What is written when a value of the type gets another one, alone or with what it is a part of.
+std::vector<AbstractLocation> replacementLocations(const AnalysisState& state, Id<Type> type);
 
 /// Makes a function the current one and finds the nodes that write and read its locals.
 void buildDefUseLists(AnalysisState& state, Id<IrFunction> function);

@@ -47,6 +47,16 @@ bool releaseMayWriteAnything(AnalysisState& state, Id<Type> type,
   return state.releaseEffectMemo.valueOr(type, false);
 }
 
+/// The elements of a container get other values where they stand.
+void addElementValues(const AnalysisState& state, Id<Type> type,
+                      std::vector<AbstractLocation>& locations) {
+  for (Id<Type> part : {state.context.types[type].first, state.context.types[type].second}) {
+    if (part && isStructOrArrayType(state, part)) {
+      locations.push_back(wholeValueLocation(state, part));
+    }
+  }
+}
+
 int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLocation>& locations,
                     std::vector<Id<IrFunction>>& callees, EffectView view) {
   const IrNode& node = state.program.nodes[id];
@@ -76,17 +86,19 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
   bool isFilled = view == EffectView::FromOutside && state.program.initialStores.contains(id);
   switch (isFilled ? OperationChange::Nothing : facts.changes) {
     case OperationChange::Nothing: break;
-    case OperationChange::Content: locations.push_back(orderLocation(type)); break;
+    case OperationChange::Content:
+      locations.push_back(orderLocation(type));
+      if (facts.worksOnList) addElementValues(state, type, locations);
+      break;
     case OperationChange::Place:
       if (valueLocations(state, operands[0], locations, view)) effect |= mayWriteAnything;
+      if (Id<Type> place = componentType(state, type); place && isStructOrArrayType(state, place)) {
+        locations.push_back(wholeValueLocation(state, place));
+      }
       break;
     case OperationChange::Elements:
       locations.push_back(elementLocation(type));
-      for (Id<Type> part : {state.context.types[type].first, state.context.types[type].second}) {
-        if (part && isStructOrArrayType(state, part)) {
-          locations.push_back(wholeValueLocation(state, part));
-        }
-      }
+      addElementValues(state, type, locations);
       [[fallthrough]];
     case OperationChange::Shape: locations.push_back(shapeLocation(type)); break;
   }
@@ -127,7 +139,7 @@ void groupSlotCallees(AnalysisState& state) {
 void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& registered) {
   const IrProgram& program = state.program;
   int32_t count = program.functions.size();
-  state.fixedConvention.growTo(count, false);
+  state.fillsNewObject.growTo(count, false);
   state.neverWritesReceiver.growTo(count, false);
   state.calleeGroups.resize(fixedGroupCount);
   for (const auto& entry : program.functionBySource) {
@@ -137,7 +149,6 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
   }
   for (Id<IrFunction> id : program.functions.ids()) {
     const IrFunction& function = program.functions[id];
-    if (function.kind == IrFunctionKind::Constructor) state.fixedConvention[id] = true;
     for (Id<IrBlock> block : function.blocks) {
       for (Id<IrNode> nodeId : program.blocks[block].nodes) {
         const IrNode& node = program.nodes[nodeId];
@@ -157,7 +168,7 @@ void findFixedFunctions(AnalysisState& state, std::vector<Id<IrFunction>>& regis
     Id<Function> constructor = state.context.declarations[record.declaration].constructor;
     if (!constructor) continue;
     if (Id<IrFunction> function = program.functionBySource.valueOr(constructor, {})) {
-      state.fixedConvention[function] = true;
+      state.fillsNewObject[function] = !state.context.functions[constructor].maySuspend;
     }
   }
   groupSlotCallees(state);
@@ -327,6 +338,17 @@ void summarizeExports(AnalysisState& state) {
   }
 }
 
+void findHolders(AnalysisState& state) {
+  // The first types stand for kinds and have no parts.
+  for (Id<Type> type{int32_t(TypeKind::Address) + 1}; type.index < state.context.types.size();
+       type.index++) {
+    if (!isStructOrArrayType(state, type)) continue;
+    forEachPart(state.context, type, [&](Id<Type> part) {
+      if (isStructOrArrayType(state, part)) state.holders[part].push_back(type);
+    });
+  }
+}
+
 /// What earlier builds found out about functions whose bodies are missing here.
 void addKnownEffects(AnalysisState& state) {
   const IrProgram& program = state.program;
@@ -354,6 +376,7 @@ void addKnownEffects(AnalysisState& state) {
 
 void buildFunctionSummaries(AnalysisState& state) {
   std::vector<Id<IrFunction>> registered;
+  findHolders(state);
   findFixedFunctions(state, registered);
   summarizeFunctions(state);
   if (state.context.separateCompilation) addKnownEffects(state);
@@ -470,10 +493,7 @@ bool valueLocations(const AnalysisState& state, Id<IrLocal> local,
   }
   Id<IrLocal> base = irOperand(state.program, definition, 0);
   bool isOutside = view == EffectView::FromOutside;
-  if (isOutside && state.fixedConvention[state.currentFunction] && base.index == 0 &&
-      state.program.functions[state.currentFunction].kind != IrFunctionKind::Constructor) {
-    return false;
-  }
+  if (isOutside && state.fillsNewObject[state.currentFunction] && base.index == 0) return false;
   if (isOutside && !isParameter(state, base)) {
     Id<IrNode> origin = findSoleDefinition(state, base);
     if (origin && state.program.nodes[origin].kind == IrNodeKind::Allocate) return false;

@@ -196,8 +196,10 @@ bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, 
   if (isParameter(analysis, address)) {
     Id<Type> type = currentLocalType(analysis, address);
     return analysisTypeKind(analysis, type) == TypeKind::Address &&
-           !isLocationWritten(state, effects,
-                              wholeValueLocation(analysis, componentType(analysis, type)));
+           std::ranges::none_of(replacementLocations(analysis, componentType(analysis, type)),
+                                [&](AbstractLocation location) {
+                                  return isLocationWritten(state, effects, location);
+                                });
   }
   Id<IrNode> definition = findSoleDefinition(analysis, address);
   if (!definition) return false;

@@ -14,6 +14,8 @@ namespace rung {
 namespace {
 
 constexpr int maximumWalks = 200;  // of blocks, for one gap
+constexpr int maximumSteps = 5000;
+constexpr size_t maximumNodesBefore = 200;  // that may tell what the first index is
 
 /// Locals whose values differ only by numbers have the same root.
 struct Position {
@@ -49,12 +51,13 @@ struct GapBlock {
 struct GapSearch {
   ReferenceState& state;
   Map<Id<IrNode>, Replacement> byStore{};
-  std::vector<GapBlock> blocks{};
+  Map<int32_t, GapBlock> blocks{};  // that the gap reaches
   ListPlace list{};
   Map<Id<IrNode>, Replacement> moves{};  // by copy: what it fills, or closes the gap at last
   std::vector<Replacement> closed{};
   std::vector<Id<IrNode>> calls{};
   int walks = 0;
+  int steps = 0;
 
   const IrNode& node(Id<IrNode> id) const { return state.program.nodes[id]; }
   Id<IrLocal> operand(Id<IrNode> id, int position) const {
@@ -233,11 +236,12 @@ bool walkGap(GapWalk& walk, int32_t block, size_t start) {
     IrNodeKind kind = search.node(nodes[i]).kind;
     if (kind == IrNodeKind::Jump || kind == IrNodeKind::Branch) break;
     if (state.nodeDeleted[nodes[i]]) continue;
+    if (++search.steps > maximumSteps) return false;
     Gap gap = stepOver(walk, nodes[i]);
     if (gap != Gap::Open) return gap == Gap::Closed;
   }
   if (walk.filling || walk.filled != nullptr) return false;
-  search.blocks[size_t(block)].leavesOpen = true;
+  search.blocks[block].leavesOpen = true;
   std::vector<Distance> known;
   for (const auto& [local, position] : walk.numbers.positions) {
     if (position.root != walk.gap.root) continue;
@@ -250,7 +254,7 @@ bool walkGap(GapWalk& walk, int32_t block, size_t start) {
 
 /// Walks through the block unless all that is known about the gap was known there before.
 bool enterBlock(GapSearch& search, int32_t block, const std::vector<Distance>& known) {
-  GapBlock& row = search.blocks[size_t(block)];
+  GapBlock& row = search.blocks[block];
   std::vector<Distance> common = known;
   if (row.isEntered) {
     std::erase_if(common, [&](const Distance& distance) {
@@ -271,11 +275,12 @@ bool enterBlock(GapSearch& search, int32_t block, const std::vector<Distance>& k
 
 /// No way comes into a block with the gap open and another with the gap closed.
 bool areWaysAlike(const GapSearch& search, int32_t first) {
-  for (size_t block = 0; block < search.blocks.size(); block++) {
-    if (!search.blocks[block].isEntered) continue;
-    if (int32_t(block) == first) return false;
-    for (int32_t before : search.state.predecessors[block]) {
-      if (!search.blocks[size_t(before)].leavesOpen) return false;
+  for (const auto& [block, row] : search.blocks) {
+    if (!row.isEntered) continue;
+    if (block == first) return false;
+    for (int32_t before : search.state.predecessors[size_t(block)]) {
+      const GapBlock* known = search.blocks.find(before);
+      if (known == nullptr || !known->leavesOpen) return false;
     }
   }
   return true;
@@ -301,16 +306,17 @@ void moveFrom(GapSearch& search, Id<IrNode> copy) {
   std::optional<Element> element = findCopiedElement(search, copy);
   if (!element || state.localMarks[size_t(element->list.base.index)].isEscaped) return;
   int32_t block = state.nodeBlock[copy];
-  search.blocks.assign(state.successors.size(), {});
+  search.blocks.clear();
   search.list = element->list;
   search.moves.clear();
   search.closed.clear();
   search.calls.clear();
   search.walks = 0;
+  search.steps = 0;
   GapWalk walk{search, {state}};
   const std::vector<Id<IrNode>>& nodes = irBlockNodes(state.program, state.currentFunction, block);
   auto position = size_t(state.nodePosition[copy]);
-  for (size_t i = 0; i < position; i++) {
+  for (size_t i = position - std::min(position, maximumNodesBefore); i < position; i++) {
     if (search.node(nodes[i]).destination) walk.numbers.write(nodes[i]);
   }
   walk.gap = walk.numbers.of(element->index);

@@ -43,7 +43,9 @@ bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) 
     if (analysisTypeKind(state, type) != TypeKind::Address) return false;
     Id<Type> target = componentType(state, type);
     return isStructOrArrayType(state, target) &&
-           isLocationKept(state, wholeValueLocation(state, target));
+           std::ranges::all_of(replacementLocations(state, target), [&](AbstractLocation location) {
+             return isLocationKept(state, location);
+           });
   }
   Id<IrNode> definition = findSoleDefinition(state, address);
   if (!definition) return false;

@@ -1,5 +1,8 @@
 # References, values behind them, conditions and results.
 
+interface Change:
+    run()
+
 Part:
     name = string
 
@@ -8,6 +11,10 @@ Part:
 
     rename(name=string):
         self.name = name
+
+    name_after(change=Change) -> string:
+        change.run()
+        return self.name
 
     destroy():
         print("end of", self.name)
@@ -42,6 +49,39 @@ Keeper:
 
     read_best() -> string:
         return self.read(self.best) + self.best.label
+
+# Others replace the car around it while its functions run.
+Engine:
+    vector = Vector()
+    part = &Part("engine")
+
+    init(label=string):
+        self.vector.label = label
+
+    labels(change=Change) -> string:
+        vector = self.vector
+        label = self.vector.label
+        change.run()
+        return vector.label + label + self.vector.label
+
+    part_after(change=Change) -> string:
+        return self.part.name_after(change)
+
+Car:
+    public engine = Engine
+    init(label=string):
+        self.engine = Engine(label)
+
+Garage(Change):
+    public car = Car("old ")
+    public cars = [Car("left "), Car("right ")]
+    public pair = [Car("one "); 2]
+    next = Car("new ")
+
+    run():
+        self.pair.fill(self.next)
+        self.car = self.next
+        self.cars.reverse()
 
 interface Named:
     name() -> string
@@ -133,6 +173,14 @@ Calls:
         print(b.x, (*d).x, c is b, d is b)
         print(Keeper().read_best())
 
+    changes():
+        garage = &Garage()
+        print(garage.car.engine.labels(garage), garage.cars[0].engine.labels(garage))
+        garage = &Garage()
+        print(garage.pair[1].engine.labels(garage))
+        garage = &Garage()
+        print(garage.car.engine.part_after(garage))
+
     results():
         holder = Holder()
         print(holder.find("b").or_default("none"), holder.find("c").or_default(self.change("none")))
@@ -169,6 +217,7 @@ Calls:
     run():
         self.references()
         self.vectors()
+        self.changes()
         self.results()
         self.interfaces()
         self.conditions()

@@ -53,7 +53,36 @@ Taker:
             while true:
                 self.taken.push(self.texts.receive())
 
+interface Titled:
+    title() -> string
+
+# Others know it before its `init` ends.
+Early(Titled):
+    public text = ""
+
+    init(seen=[Titled]):
+        self.text = f"early {length(seen)}"
+        seen.push(&self)
+        pause
+        self.text = f"late {length(seen)}"
+
+    title() -> string:
+        return self.text
+
 Tasks:
+    make_early(seen=[Titled]):
+        early = &Early(seen)
+        print(early.text)
+
+    early():
+        seen = [Titled]
+        start self.make_early(seen)
+        pause
+        if early := seen[0] as &Early:
+            text = early.text
+            pause
+            print(text, early.text, seen[0].title())
+
     # What was handed to a task that ends before its turn keeps its place in the channel.
     shifts(room=int) -> [string]:
         texts = channel(string, room)
@@ -104,6 +133,7 @@ Tasks:
         worker = &Worker()
         worker.work()
         self.channels()
+        self.early()
         for room in range(4):
             print(self.shifts(room), self.rest_of_shift(room))
         for _ in range(1):
