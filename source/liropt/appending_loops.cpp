@@ -181,7 +181,7 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
   }
   OtherUses uses;
   for (int block : found.loop->blocks) {
-    for (Id<LirNode> id : optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       switch (node.kind) {
         case LirOpKind::Call:  // an append, perhaps of the object itself
@@ -213,11 +213,8 @@ std::vector<AppendingLoop> examineLoop(const AppendState& state, int index) {
   const LirOptimizer& optimizer = state.optimizer;
   const NaturalLoop& loop = state.loops[size_t(index)];
   std::vector<AppendingLoop> found;
-  auto nodesAt = [&](int block) -> const std::vector<Id<LirNode>>& {
-    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
-  };
   for (int block : loop.blocks) {
-    for (Id<LirNode> id : nodesAt(block)) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       if (nodeAt(optimizer, id).kind == LirOpKind::Call &&
           !noteAppend(optimizer, loop, found, optimizer.graph.blocks[size_t(block)], id)) {
         return {};
@@ -268,7 +265,7 @@ bool onlyRepeatsPushes(const AppendState& state, int index, std::span<const Appe
                        return object.calls.size() == 1 && object.pushesEachRound == 1;
                      }) &&
          std::all_of(blocks.begin(), blocks.end(), [&](int block) {
-           const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+           const auto& nodes = nodesAt(optimizer, block);
            // A loop inside would never end.
            return state.nest.innermost[size_t(block)] == index &&
                   std::all_of(nodes.begin(), nodes.end(), isAllowed);
@@ -306,13 +303,13 @@ void examineCounter(const AppendState& state, int index, std::span<AppendingLoop
   const LirOptimizer& optimizer = state.optimizer;
   const BlockGraph& graph = optimizer.graph;
   const NaturalLoop& loop = state.loops[size_t(index)];
-  const std::vector<int>& entries = graph.predecessors[size_t(loop.header)];
-  if (entries.size() != 2) return;
-  int latch = state.isInLoop(entries[0], index) ? entries[0] : entries[1];
+  std::optional<LoopWays> ways = findLoopWays(optimizer, loop);
+  if (!ways) return;
+  auto [entry, latch] = *ways;
   int exit = findExit(state, index);
   // The way back may lead through an empty block.
   const std::vector<int>& before = graph.predecessors[size_t(latch)];
-  bool isEmpty = optimizer.module.blocks[graph.blocks[size_t(latch)]].nodes.size() == 1;
+  bool isEmpty = nodesAt(optimizer, latch).size() == 1;
   bool isTestedBehind =
       exit == latch || (isEmpty && before.size() == 1 && before[0] == exit && exit != loop.header);
   if (exit < 0 || (exit != loop.header && !isTestedBehind)) return;
@@ -343,7 +340,6 @@ void examineCounter(const AppendState& state, int index, std::span<AppendingLoop
     return object.object == list;
   });
   if (!isStep || (!isFixed && (!list || isPushed))) return;
-  int entry = latch == entries[0] ? entries[1] : entries[0];
   for (AppendingLoop& object : found) {
     object.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(entry)]);
     object.limit = compare.b;
@@ -390,7 +386,7 @@ int64_t countBefore(const AppendState& state, int index, Id<LirNode> list) {
     const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
     block = i == 0 ? entryOf(state, index) : before.size() == 1 ? before[0] : -1;
     if (block < 0) return -1;
-    const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+    const auto& nodes = nodesAt(optimizer, block);
     for (size_t at = nodes.size(); at-- > 0;) {
       if (nodes[at] == list) return count;
       const LirNode& node = nodeAt(optimizer, nodes[at]);
@@ -417,7 +413,7 @@ bool pushesOnceEachRound(const AppendState& state, int index,
   if (!isOnce) return false;
   const NaturalLoop& loop = *found[0].loop;
   return std::none_of(loop.blocks.begin(), loop.blocks.end(), [&](int block) {
-    const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
+    const auto& nodes = nodesAt(optimizer, block);
     return std::any_of(nodes.begin(), nodes.end(), [&](Id<LirNode> id) {
       const LirNode& load = nodeAt(optimizer, id);
       if (load.kind != LirOpKind::Load) return false;

@@ -58,9 +58,7 @@ void separateEntry(LirOptimizer& optimizer, SmallLoop& loop) {
   Id<LirBlock> between = newForwardingBlock(optimizer, loop.block);
   replaceTarget(optimizer, blockTerminator(optimizer, loop.entry), loop.block, between);
   replacePhiBlocks(optimizer, loop.block, loop.entry, between);
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.push_back(between);
-  setBlocks(optimizer, std::move(blocks));
+  addBlocks(optimizer, {between});
   loop.entry = between;
 }
 
@@ -125,8 +123,7 @@ bool carryValues(LirOptimizer& optimizer, SmallLoop loop) {
         phi = lirAppendNode(module, LirOpKind::Phi, type);
         growNodeTables(optimizer);
         setPhiIncoming(optimizer, phi, {loop.entry, loop.block}, {first, carried});
-        std::vector<Id<LirNode>>& now = nodesOf(optimizer, loop.block);
-        now.insert(now.begin(), phi);
+        insertPhi(optimizer, loop.block, phi);
       }
       optimizer.replacement[id] = phi;
     }

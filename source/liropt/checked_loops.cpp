@@ -72,26 +72,17 @@ struct CheckedLoop {
 /// Marks the nodes of the loop and finds the one block before it. False when there are more.
 bool findEntry(CheckedLoop& loop, const NaturalLoop& found) {
   LirOptimizer& optimizer = loop.optimizer;
-  const BlockGraph& graph = optimizer.graph;
   loop.blocks = found.blocks;
-  loop.contains.assign(graph.blocks.size(), 0);
-  optimizer.lastMark++;
-  for (int block : found.blocks) {
-    loop.contains[size_t(block)] = 1;
-    for (Id<LirNode> node : nodesOf(optimizer, loop.blockAt(block))) {
-      optimizer.mark[node] = optimizer.lastMark;
-    }
-  }
-  const std::vector<int>& before = graph.predecessors[size_t(found.header)];
-  if (before.size() != 2) return false;
-  bool isFirstLatch = loop.contains[size_t(before[0])] != 0;
-  loop.latch = before[isFirstLatch ? 0 : 1];
-  loop.entry = before[isFirstLatch ? 1 : 0];
+  loop.contains = markBlocks(optimizer, found);
+  markNodes(optimizer, found);
+  std::optional<LoopWays> ways = findLoopWays(optimizer, found);
+  if (!ways) return false;
+  loop.latch = ways->latch;
+  loop.entry = ways->entry;
   loop.header = loop.blockAt(found.header);
   Id<LirBlock> entry = loop.blockAt(loop.entry);
-  return loop.contains[size_t(loop.latch)] && !loop.contains[size_t(loop.entry)] &&
-         (terminatorOf(optimizer, entry, LirOpKind::Branch) ||
-          terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch));
+  return terminatorOf(optimizer, entry, LirOpKind::Branch) ||
+         terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch);
 }
 
 /// The value that the phi has in the first round, when it has `next` in all others.
@@ -631,8 +622,7 @@ void simplifyCopy(TestWriter& writer, const BlockCopies& copies, Id<LirBlock> be
     Id<LirNode> next = lirAppendNode(optimizer.module, LirOpKind::Add, LirValueType::Int64, phi,
                                      writer.before(test.index.factor));
     setPhiIncoming(optimizer, phi, {before, latch}, {firstValues[i], next});
-    std::vector<Id<LirNode>>& first = nodesOf(optimizer, header);
-    first.insert(first.begin(), phi);
+    insertPhi(optimizer, header, phi);
     insertBeforeTerminator(optimizer, latch, std::vector{next});
     growNodeTables(optimizer);
     optimizer.replacement[index] = phi;
@@ -668,10 +658,8 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   writer.nodes.push_back(newBranch(optimizer, *copies.blocks.find(loop.header)));
   writer.finishBlock();
 
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.end(), writer.added.begin(), writer.added.end());
-  blocks.push_back(beforeSlow);
-  setBlocks(optimizer, std::move(blocks));
+  writer.added.push_back(beforeSlow);
+  addBlocks(optimizer, writer.added);
   mergeBehindCopies(optimizer, copies);
   placeNewConstants(optimizer);
   applyReplacements(optimizer);
@@ -687,14 +675,11 @@ bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
     buildBlockGraph(optimizer);
     joinLoopEntries(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
-    std::vector<uint8_t> isHeader(optimizer.graph.blocks.size());
-    for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
+    LoopNest nest = findLoopNest(optimizer, loops);
     bool found = false;
-    for (const NaturalLoop& natural : loops) {
-      bool isInnermost =
-          std::none_of(natural.blocks.begin() + 1, natural.blocks.end(),
-                       [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
-      if (!seen.add(optimizer.graph.blocks[size_t(natural.header)]) || !isInnermost ||
+    for (size_t i = 0; i < loops.size(); i++) {
+      const NaturalLoop& natural = loops[i];
+      if (!seen.add(optimizer.graph.blocks[size_t(natural.header)]) || nest.hasInner[i] ||
           natural.blocks.size() > maximumBlocks) {
         continue;
       }

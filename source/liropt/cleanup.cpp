@@ -242,9 +242,7 @@ bool separateFirstReturn(LirOptimizer& optimizer) {
     }
     Id<LirBlock> copy = newBlock(optimizer, std::move(copies));
     replaceTarget(optimizer, choice, target, copy);
-    std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-    blocks.push_back(copy);
-    setBlocks(optimizer, std::move(blocks));
+    addBlocks(optimizer, {copy});
     buildBlockGraph(optimizer);
     removeUnreachableBlocks(optimizer);
     return true;

@@ -132,7 +132,7 @@ bool makeConstantData(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   search.tree = computeDominators(optimizer);
   for (int block : search.tree.order) {
-    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> node : nodesAt(optimizer, block)) {
       visitNode(search, node, block);
     }
   }
@@ -147,10 +147,9 @@ bool makeConstantData(LirOptimizer& optimizer) {
   for (const auto& [id, slot] : search.slots) {
     if (!slot.isRead || slot.block < 0) continue;
     const std::vector<Id<LirNode>>& writes = slot.writes;
-    std::erase_if(nodesOf(optimizer, optimizer.graph.blocks[size_t(slot.block)]),
-                  [&writes](Id<LirNode> node) {
-                    return std::find(writes.begin(), writes.end(), node) != writes.end();
-                  });
+    std::erase_if(nodesAt(optimizer, slot.block), [&writes](Id<LirNode> node) {
+      return std::find(writes.begin(), writes.end(), node) != writes.end();
+    });
     added.push_back(
         lirAppendNode(optimizer.module, LirOpKind::SymbolAddress, LirValueType::Pointer));
     nodeAt(optimizer, added.back()).symbol =

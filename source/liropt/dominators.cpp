@@ -32,6 +32,30 @@ std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer) {
   return inLoop;
 }
 
+std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop& loop) {
+  std::vector<uint8_t> contains(optimizer.graph.blocks.size());
+  for (int block : loop.blocks) contains[size_t(block)] = 1;
+  return contains;
+}
+
+void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop) {
+  optimizer.lastMark++;
+  for (int block : loop.blocks) {
+    for (Id<LirNode> node : nodesAt(optimizer, block)) optimizer.mark[node] = optimizer.lastMark;
+  }
+}
+
+std::optional<LoopWays> findLoopWays(const LirOptimizer& optimizer, const NaturalLoop& loop) {
+  const std::vector<int>& before = optimizer.graph.predecessors[size_t(loop.header)];
+  if (before.size() != 2) return {};
+  auto isInside = [&loop](int block) {
+    return std::find(loop.blocks.begin(), loop.blocks.end(), block) != loop.blocks.end();
+  };
+  bool isFirstLatch = isInside(before[0]);
+  if (isFirstLatch == isInside(before[1])) return {};
+  return isFirstLatch ? LoopWays{before[1], before[0]} : LoopWays{before[0], before[1]};
+}
+
 bool joinLoopEntries(LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   if (!hasReturningEdge(graph)) return false;
@@ -83,8 +107,11 @@ LoopNest findLoopNest(const LirOptimizer& optimizer, const std::vector<NaturalLo
   LoopNest nest;
   nest.innermost.assign(optimizer.graph.blocks.size(), -1);
   nest.parent.assign(loops.size(), -1);
+  nest.hasInner.assign(loops.size(), 0);
   for (auto [size, loop] : bySize) {
-    nest.parent[size_t(loop)] = nest.innermost[size_t(loops[size_t(loop)].header)];
+    int around = nest.innermost[size_t(loops[size_t(loop)].header)];
+    nest.parent[size_t(loop)] = around;
+    if (around >= 0) nest.hasInner[size_t(around)] = 1;
     for (int block : loops[size_t(loop)].blocks) nest.innermost[size_t(block)] = loop;
   }
   return nest;
@@ -121,7 +148,7 @@ int32_t markPlaces(LirOptimizer& optimizer) {
   int32_t firstMark = optimizer.lastMark + 1;
   optimizer.lastMark += graph.size();
   for (int block = 0; block < graph.size(); block++) {
-    for (Id<LirNode> node : nodesOf(optimizer, graph.blocks[size_t(block)])) {
+    for (Id<LirNode> node : nodesAt(optimizer, block)) {
       optimizer.mark[node] = firstMark + block;
     }
   }

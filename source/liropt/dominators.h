@@ -1,5 +1,6 @@
 #pragma once
 
+#include <optional>
 #include <vector>
 
 #include "lir/control_flow.h"
@@ -18,13 +19,27 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
 /// Marks the blocks that belong to a loop.
 std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
 
+/// Marks the blocks of one loop.
+std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop& loop);
+/// Gives all nodes of the loop a new mark, which is `lastMark`.
+void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop);
+
+/// The blocks from which control comes to the header of a loop.
+struct LoopWays {
+  int entry = -1;  // from outside
+  int latch = -1;  // from the end of a round
+};
+/// Nothing when there are several of a kind.
+std::optional<LoopWays> findLoopWays(const LirOptimizer& optimizer, const NaturalLoop& loop);
+
 /// Lets control come into each loop from one block. Keeps the graph up to date.
 bool joinLoopEntries(LirOptimizer& optimizer);
 
 /// Which loops stand in which.
 struct LoopNest {
-  std::vector<int> innermost;  // the smallest loop around each block; -1: none
-  std::vector<int> parent;     // the smallest loop around each loop; -1: none
+  std::vector<int> innermost;     // the smallest loop around each block; -1: none
+  std::vector<int> parent;        // the smallest loop around each loop; -1: none
+  std::vector<uint8_t> hasInner;  // whether others stand in each loop
 
   bool isInLoop(int block, int loop) const {
     int around = innermost[size_t(block)];

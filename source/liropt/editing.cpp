@@ -26,6 +26,12 @@ void setBlocks(LirOptimizer& optimizer, std::vector<Id<LirBlock>> blocks) {
   growNodeTables(optimizer);
 }
 
+void addBlocks(LirOptimizer& optimizer, LirList<Id<LirBlock>> added) {
+  std::vector<Id<LirBlock>>& blocks = optimizer.module.functions[optimizer.function].blocks;
+  blocks.insert(blocks.end(), added.begin(), added.end());
+  growNodeTables(optimizer);
+}
+
 void buildBlockGraph(LirOptimizer& optimizer) {
   growNodeTables(optimizer);
   BlockGraph& graph = optimizer.graph;
@@ -130,6 +136,11 @@ Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes) {
 
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target) {
   return newBlock(optimizer, {newBranch(optimizer, target)});
+}
+
+void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi) {
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  nodes.insert(nodes.begin(), phi);
 }
 
 void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from, Id<LirBlock> to) {

@@ -15,6 +15,8 @@ void buildBlockGraph(LirOptimizer& optimizer);
 void setCurrentFunction(LirOptimizer& optimizer, Id<LirFunction> function);
 /// Replaces the blocks of the current function.
 void setBlocks(LirOptimizer& optimizer, std::vector<Id<LirBlock>> blocks);
+/// Appends blocks to the current function.
+void addBlocks(LirOptimizer& optimizer, LirList<Id<LirBlock>> added);
 inline const std::vector<Id<LirBlock>>& currentBlocks(const LirOptimizer& optimizer) {
   return optimizer.module.functions[optimizer.function].blocks;
 }
@@ -27,6 +29,13 @@ inline const LirNode& nodeAt(const LirOptimizer& optimizer, Id<LirNode> node) {
 }
 inline std::vector<Id<LirNode>>& nodesOf(LirOptimizer& optimizer, Id<LirBlock> block) {
   return optimizer.module.blocks[block].nodes;
+}
+/// The nodes of the block at this position in the graph.
+inline std::vector<Id<LirNode>>& nodesAt(LirOptimizer& optimizer, int position) {
+  return optimizer.module.blocks[optimizer.graph.blocks[size_t(position)]].nodes;
+}
+inline const std::vector<Id<LirNode>>& nodesAt(const LirOptimizer& optimizer, int position) {
+  return optimizer.module.blocks[optimizer.graph.blocks[size_t(position)]].nodes;
 }
 
 /// Calls `visit` with each node of the current function. The lists of nodes must not change.
@@ -85,6 +94,8 @@ Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);
 Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target);
 
+/// Puts the phi at the start of the block.
+void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi);
 void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from, Id<LirBlock> to);
 /// The same for all phis of a block.
 void replacePhiBlocks(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirBlock> from,

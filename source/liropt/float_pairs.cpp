@@ -430,7 +430,7 @@ bool pairFloats(LirOptimizer& optimizer) {
   });
   for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
     for (int block : loop.blocks) {
-      for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      for (Id<LirNode> node : nodesAt(optimizer, block)) {
         state.values[node].loops++;
       }
     }

@@ -57,7 +57,7 @@ int32_t markAddresses(LirOptimizer& optimizer) {
     work.emplace_back(value, position);
   };
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       if (node.kind == LirOpKind::Load) mark(resolveValue(optimizer, node.a), block);
     }

@@ -226,8 +226,7 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
   if (type != LirValueType::None && !expansion.returnBlocks.empty() && expansion.returnValues[0]) {
     for (Id<LirNode>& value : expansion.returnValues) value = mapped(expansion.values, value);
     Id<LirNode> phi = lirAppendPhi(module, type, expansion.returnBlocks, expansion.returnValues);
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
-    nodes.insert(nodes.begin(), phi);
+    insertPhi(optimizer, rest, phi);
     optimizer.replacement[call] = phi;
   }
   parts.blocks.push_back(rest);
@@ -362,6 +361,11 @@ bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<Li
   return true;
 }
 
+bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
+  return calleeFunction(optimizer, node) == optimizer.function &&
+         callMatchesSignature(optimizer, node, optimizer.function);
+}
+
 bool inlineCalls(LirOptimizer& optimizer) {
   struct Decision {
     Id<LirNode> call{};
@@ -480,10 +484,7 @@ bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     std::vector<Id<LirNode>> calls;
     for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      if (calleeFunction(optimizer, node) == optimizer.function &&
-          callMatchesSignature(optimizer, node, optimizer.function)) {
-        calls.push_back(node);
-      }
+      if (isOwnCall(optimizer, node)) calls.push_back(node);
     }
     while (!calls.empty()) {
       inlineCall(optimizer, block, calls.back(), optimizer.function, body, parts);

@@ -61,16 +61,11 @@ bool splitLoopAddresses(LirOptimizer& optimizer) {
   std::vector<uint8_t> isDone(size_t(optimizer.graph.size()));
   bool changed = false;
   for (const NaturalLoop& loop : loops) {
-    optimizer.lastMark++;
-    for (int block : loop.blocks) {
-      for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
-        optimizer.mark[node] = optimizer.lastMark;
-      }
-    }
+    markNodes(optimizer, loop);
     for (int block : loop.blocks) {
       if (std::exchange(isDone[size_t(block)], 1)) continue;
       std::vector<Id<LirNode>> nodes;
-      for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+      for (Id<LirNode> id : nodesAt(optimizer, block)) {
         const LirNode& node = nodeAt(optimizer, id);
         SplitIndex index = node.kind == LirOpKind::Offset ? splitIndex(state, node) : SplitIndex{};
         if (index.fixed) {
@@ -93,7 +88,7 @@ bool splitLoopAddresses(LirOptimizer& optimizer) {
         }
         nodes.push_back(id);
       }
-      nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]) = std::move(nodes);
+      nodesAt(optimizer, block) = std::move(nodes);
       growNodeTables(optimizer);
     }
   }

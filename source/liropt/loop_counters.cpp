@@ -14,9 +14,6 @@ struct CounterState {
   Map<Id<LirNode>, std::vector<int>> users{};  // the blocks that use what may be a next value
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
-  const std::vector<Id<LirNode>>& nodesAt(int block) const {
-    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
-  }
 };
 
 /// Where a round ends.
@@ -40,7 +37,7 @@ bool isNextCounter(const LirOptimizer& optimizer, Id<LirNode> value) {
 
 void findUsers(CounterState& state) {
   for (int block = 0; block < state.optimizer.graph.size(); block++) {
-    for (Id<LirNode> node : state.nodesAt(block)) {
+    for (Id<LirNode> node : nodesAt(state.optimizer, block)) {
       for (Id<LirNode> value :
            lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, node))) {
         if (!isNextCounter(state.optimizer, value)) continue;
@@ -57,15 +54,14 @@ bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> c
                Id<LirNode> next) {
   int place = state.positionOf(next);
   bool isUsedBehind = false;
-  std::vector<uint8_t> contains(size_t(state.optimizer.graph.size()));
+  std::vector<uint8_t> contains = markBlocks(state.optimizer, loop);
   for (int block : loop.blocks) {
-    contains[size_t(block)] = 1;
     if (block == place || !state.tree.dominates(place, block)) continue;
-    for (Id<LirNode> node : state.nodesAt(block)) {
+    for (Id<LirNode> node : nodesAt(state.optimizer, block)) {
       isUsedBehind = isUsedBehind || uses(state.optimizer, node, counter);
     }
   }
-  const std::vector<Id<LirNode>>& own = state.nodesAt(place);
+  const std::vector<Id<LirNode>>& own = nodesAt(state.optimizer, place);
   isUsedBehind = isUsedBehind || std::any_of(std::find(own.begin(), own.end(), next) + 1, own.end(),
                                              [&](Id<LirNode> node) {
                                                return uses(state.optimizer, node, counter);
@@ -84,7 +80,7 @@ void separateNext(LirOptimizer& optimizer, RoundEnd end, Id<LirNode> counter, Id
   auto index = size_t(std::find(sources.begin(), sources.end(), back) - sources.begin());
   lirOperands(optimizer.module, nodeAt(optimizer, counter))[index] = again;
 
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(end.latch)]);
+  std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, end.latch);
   bool isTested = nodes.size() > 1 && nodeAt(optimizer, nodes.back()).a == nodes.end()[-2] &&
                   nodeAt(optimizer, nodes.end()[-2]).kind != LirOpKind::Phi;
   auto place = nodes.end() - 1 - isTested;
@@ -109,7 +105,7 @@ bool separateNextCounters(LirOptimizer& optimizer) {
     for (int back : graph.predecessors[size_t(loop.header)]) {
       if (!state.tree.dominates(loop.header, back)) continue;
       const std::vector<int>& before = graph.predecessors[size_t(back)];
-      bool isEmpty = state.nodesAt(back).size() == 1 && before.size() == 1;
+      bool isEmpty = nodesAt(optimizer, back).size() == 1 && before.size() == 1;
       RoundEnd end{back, isEmpty ? before[0] : back};
       Id<LirBlock> source = graph.blocks[size_t(back)];
       // The block of the phis itself may get a node.

@@ -14,8 +14,7 @@ constexpr int maximumLoops = 8;  // in a function
 Id<LirNode> findDirection(const LirOptimizer& optimizer, const NaturalLoop& loop,
                           int32_t firstMark) {
   const BlockGraph& graph = optimizer.graph;
-  std::vector<uint8_t> contains(size_t(graph.size()));
-  for (int block : loop.blocks) contains[size_t(block)] = 1;
+  std::vector<uint8_t> contains = markBlocks(optimizer, loop);
   std::vector<Id<LirNode>> asked;
   for (int block : loop.blocks) {
     Id<LirNode> choice =
@@ -74,9 +73,7 @@ void splitLoop(LirOptimizer& optimizer, const NaturalLoop& loop, int entry, Id<L
   replacePhiBlocks(optimizer, *copies.blocks.find(header), before, directions);
   growNodeTables(optimizer);
 
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.push_back(directions);
-  setBlocks(optimizer, std::move(blocks));
+  addBlocks(optimizer, {directions});
   decideDirection(optimizer, up, condition, true);
   mergeBehindCopies(optimizer, copies);
   decideDirection(optimizer, down, condition, false);

@@ -73,7 +73,7 @@ bool findNeighbours(const LirOptimizer& optimizer, const DominatorTree& tree, Ro
 }
 
 bool sortHeaderNodes(const LirOptimizer& optimizer, Rotation& loop) {
-  const auto& nodes = optimizer.module.blocks[optimizer.graph.blocks[size_t(loop.header)]].nodes;
+  const auto& nodes = nodesAt(optimizer, loop.header);
   for (size_t i = 0; i + 1 < nodes.size(); i++) {
     LirOpKind kind = nodeAt(optimizer, nodes[i]).kind;
     if (kind != LirOpKind::Phi && kind != LirOpKind::Load && !isNumberable(optimizer, nodes[i])) {
@@ -169,7 +169,7 @@ void mergeAtExit(LirOptimizer& optimizer, const Rotation& loop, const ValueMap& 
   for (const PhiUse& use : loop.phiUsesBehind) merge(operandOf(use));
   for (Id<LirNode> user : loop.usersBehind) mapOperands(optimizer, user, merged);
   for (const PhiUse& use : loop.phiUsesBehind) operandOf(use) = mapped(merged, operandOf(use));
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(loop.exit)]);
+  std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, loop.exit);
   nodes.insert(nodes.begin(), added.begin(), added.end());
 }
 
@@ -247,7 +247,7 @@ void findLoopsToRotate(RotationRound& round) {
   }
   if (round.loops.empty()) return;
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> node : nodesAt(optimizer, block)) {
       for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
         Rotation* loop = round.loopOf(value);
         if (loop == nullptr) continue;
@@ -298,10 +298,10 @@ bool rotateLoop(RotationRound& round, Rotation& loop) {
                      {mapped(first, value), mapped(later, value)});
     }
   }
-  std::vector<Id<LirNode>>& bodyNodes = nodesOf(optimizer, graph.blocks[size_t(loop.body)]);
+  std::vector<Id<LirNode>>& bodyNodes = nodesAt(optimizer, loop.body);
   bodyNodes.insert(bodyNodes.begin(), loop.phis.begin(), loop.phis.end());
   mergeAtExit(optimizer, loop, first, later);
-  nodesOf(optimizer, graph.blocks[size_t(loop.header)]).clear();
+  nodesAt(optimizer, loop.header).clear();
   growNodeTables(optimizer);
   return true;
 }

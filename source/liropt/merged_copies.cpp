@@ -68,9 +68,9 @@ void extendPhis(LirOptimizer& optimizer, const BlockCopies& copies) {
 
 void mergeBehindCopies(LirOptimizer& optimizer, const BlockCopies& copies) {
   extendPhis(optimizer, copies);
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  for (const auto& [original, copy] : copies.blocks) blocks.push_back(copy);
-  setBlocks(optimizer, std::move(blocks));
+  std::vector<Id<LirBlock>> added;
+  for (const auto& [original, copy] : copies.blocks) added.push_back(copy);
+  addBlocks(optimizer, added);
   buildBlockGraph(optimizer);
 
   CopyMerger merger{optimizer, copies, std::vector(optimizer.graph.blocks.size(), Side::Elsewhere)};
@@ -80,7 +80,7 @@ void mergeBehindCopies(LirOptimizer& optimizer, const BlockCopies& copies) {
   }
   for (int block = 0; block < optimizer.graph.size(); block++) {
     if (merger.sides[size_t(block)] != Side::Elsewhere) continue;
-    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       if (nodeAt(optimizer, id).kind == LirOpKind::Phi) {
         for (size_t i = 0; i < lirOperands(optimizer.module, nodeAt(optimizer, id)).size(); i++) {
           Id<LirNode> value = lirOperand(optimizer.module, nodeAt(optimizer, id), int64_t(i));
@@ -102,8 +102,7 @@ void mergeBehindCopies(LirOptimizer& optimizer, const BlockCopies& copies) {
     }
   }
   for (auto [block, phi] : merger.phis) {
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
-    nodes.insert(nodes.begin(), phi);
+    insertPhi(optimizer, optimizer.graph.blocks[size_t(block)], phi);
   }
   growNodeTables(optimizer);
 }

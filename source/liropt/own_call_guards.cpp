@@ -186,8 +186,7 @@ void guardOwnCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
   if (!results.empty()) {
     results.push_back(repeated);
     Id<LirNode> phi = lirAppendPhi(module, nodeAt(optimizer, call).type, sources, results);
-    std::vector<Id<LirNode>>& behind = nodesOf(optimizer, rest);
-    behind.insert(behind.begin(), phi);
+    insertPhi(optimizer, rest, phi);
     growNodeTables(optimizer);
     optimizer.replacement[call] = phi;
   }
@@ -200,10 +199,7 @@ bool guardOwnCalls(LirOptimizer& optimizer) {
   std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> calls;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      if (calleeFunction(optimizer, node) == optimizer.function &&
-          callMatchesSignature(optimizer, node, optimizer.function)) {
-        calls.emplace_back(block, node);
-      }
+      if (isOwnCall(optimizer, node)) calls.emplace_back(block, node);
     }
   }
   if (calls.empty() || calls.size() > maximumCalls) return false;
@@ -216,9 +212,7 @@ bool guardOwnCalls(LirOptimizer& optimizer) {
       guardOwnCall(optimizer, calls[i].first, calls[i].second, tests, added);
     }
   }
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
-  blocks.insert(blocks.end(), added.begin(), added.end());
-  setBlocks(optimizer, std::move(blocks));
+  addBlocks(optimizer, added);
   applyReplacements(optimizer);
   return true;
 }

@@ -185,6 +185,8 @@ bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
 /// return at once.
 bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
+/// Whether the current function calls itself there.
+bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Lets loops append short texts and list elements without a call while the buffer has room. Where
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.

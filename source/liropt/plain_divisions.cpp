@@ -395,8 +395,7 @@ Id<LirBlock> branchAroundDivision(DivisionState& state, Id<LirBlock> block, cons
   nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {isRemainder, choice});
   Id<LirNode> phi = lirAppendNode(module, LirOpKind::Phi, LirValueType::Int64);
   setPhiIncoming(optimizer, phi, {added[0], added[1]}, {term, rewrite.copies[sum.remainder]});
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
-  nodes.insert(nodes.begin(), phi);
+  insertPhi(optimizer, rest, phi);
   state.blocks.insert(state.blocks.end(), added.begin(), added.end());
   optimizer.replacement[sum.remainder] = phi;
   return rest;

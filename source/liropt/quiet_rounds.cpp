@@ -26,9 +26,6 @@ struct FunctionRounds {
   std::vector<int> inLoop;            // the header of the loop that was looked at last
   std::vector<int> behindCall;        // the same, behind a call in the round
 
-  const std::vector<Id<LirNode>>& nodesAt(int block) const {
-    return optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes;
-  }
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
 };
 
@@ -41,7 +38,7 @@ FunctionRounds readFunction(LirOptimizer& optimizer) {
     if (block >= 0 && block != user) rounds.isUsedBehind[size_t(block)] = 1;
   };
   for (int block = 0; block < int(size); block++) {
-    for (Id<LirNode> id : rounds.nodesAt(block)) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       if (node.kind != LirOpKind::Phi) {
         for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) use(value, block);
@@ -58,7 +55,7 @@ FunctionRounds readFunction(LirOptimizer& optimizer) {
 
 /// Whether nothing there may write to memory that the program reads, but for stores.
 bool isQuiet(const FunctionRounds& rounds, int block) {
-  const std::vector<Id<LirNode>>& nodes = rounds.nodesAt(block);
+  const std::vector<Id<LirNode>>& nodes = nodesAt(rounds.optimizer, block);
   return std::all_of(nodes.begin(), nodes.end(), [&](Id<LirNode> node) {
     return fillsOwnSlot(rounds.optimizer, node) || !mayWriteMemory(rounds.optimizer, node);
   });
@@ -89,7 +86,7 @@ bool readsFixedPlace(const FunctionRounds& rounds, const NaturalLoop& loop) {
     return base < 0 || rounds.inLoop[size_t(base)] != loop.header;
   };
   return std::any_of(loop.blocks.begin(), loop.blocks.end(), [&](int block) {
-    const std::vector<Id<LirNode>>& nodes = rounds.nodesAt(block);
+    const std::vector<Id<LirNode>>& nodes = nodesAt(rounds.optimizer, block);
     return rounds.behindCall[size_t(block)] != loop.header &&
            std::any_of(nodes.begin(), nodes.end(), isFixedLoad);
   });
@@ -105,7 +102,7 @@ SplitLoop examineLoop(FunctionRounds& rounds, const NaturalLoop& loop) {
     if (split.latch >= 0) return {};
     split.latch = block;
   }
-  const std::vector<Id<LirNode>>& nodes = rounds.nodesAt(split.latch);
+  const std::vector<Id<LirNode>>& nodes = nodesAt(rounds.optimizer, split.latch);
   const std::vector<int>& before = graph.predecessors[size_t(split.latch)];
   if (split.latch == loop.header || before.size() < 2 || nodes.size() > maximumCopied ||
       nodeAt(rounds.optimizer, nodes.back()).kind == LirOpKind::Switch ||

@@ -36,8 +36,7 @@ bool shareDivisions(LirOptimizer& optimizer) {
   Map<DivisionKey, std::vector<Division>> quotients;
   std::vector<Division> remainders;
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    const std::vector<Id<LirNode>>& nodes =
-        nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     for (size_t i = 0; i < nodes.size(); i++) {
       const LirNode& node = nodeAt(optimizer, nodes[i]);
       if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;

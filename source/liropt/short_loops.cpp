@@ -80,14 +80,8 @@ bool isWorthwhile(const LirOptimizer& optimizer, const ShortLoop& loop) {
 bool staysInside(LirOptimizer& optimizer, const ShortLoop& loop, const NaturalLoop& natural,
                  const DominatorTree& tree) {
   const BlockGraph& graph = optimizer.graph;
-  std::vector<uint8_t> contains(graph.blocks.size());
-  optimizer.lastMark++;
-  for (int block : natural.blocks) {
-    contains[size_t(block)] = 1;
-    for (Id<LirNode> node : nodesOf(optimizer, graph.blocks[size_t(block)])) {
-      optimizer.mark[node] = optimizer.lastMark;
-    }
-  }
+  std::vector<uint8_t> contains = markBlocks(optimizer, natural);
+  markNodes(optimizer, natural);
   int exit = optimizer.blockPosition[loop.exit];
   bool hasOwnExit = graph.predecessors[size_t(exit)].size() == 1;
   auto isFine = [&](Id<LirNode> value, int user) {
@@ -96,7 +90,7 @@ bool staysInside(LirOptimizer& optimizer, const ShortLoop& loop, const NaturalLo
   };
   for (int block = 0; block < graph.size(); block++) {
     if (contains[size_t(block)]) continue;
-    for (Id<LirNode> id : nodesOf(optimizer, graph.blocks[size_t(block)])) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       if (node.kind != LirOpKind::Phi) {
         for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
@@ -119,16 +113,14 @@ bool staysInside(LirOptimizer& optimizer, const ShortLoop& loop, const NaturalLo
 ShortLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& natural,
                       const DominatorTree& tree) {
   const BlockGraph& graph = optimizer.graph;
-  const std::vector<int>& before = graph.predecessors[size_t(natural.header)];
-  if (before.size() != 2) return {};
+  std::optional<LoopWays> ways = findLoopWays(optimizer, natural);
+  if (!ways) return {};
   auto contains = [&natural](int block) {
     return std::find(natural.blocks.begin(), natural.blocks.end(), block) != natural.blocks.end();
   };
-  bool isFirstLatch = contains(before[0]);
-  if (isFirstLatch == contains(before[1])) return {};
   ShortLoop loop{.header = graph.blocks[size_t(natural.header)],
-                 .latch = graph.blocks[size_t(before[isFirstLatch ? 0 : 1])],
-                 .entry = graph.blocks[size_t(before[isFirstLatch ? 1 : 0])]};
+                 .latch = graph.blocks[size_t(ways->latch)],
+                 .entry = graph.blocks[size_t(ways->entry)]};
   for (int block : natural.blocks) loop.blocks.push_back(graph.blocks[size_t(block)]);
   for (Id<LirBlock> test : {loop.latch, loop.header}) {
     Id<LirNode> choice = terminatorOf(optimizer, test, LirOpKind::ConditionalBranch);
@@ -214,16 +206,13 @@ bool unrollShortLoops(LirOptimizer& optimizer) {
     if (!hasReturningEdge(optimizer.graph)) break;
     DominatorTree tree = computeDominators(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
-    std::vector<uint8_t> isHeader(optimizer.graph.blocks.size());
-    for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
+    LoopNest nest = findLoopNest(optimizer, loops);
     ShortLoop found;
-    for (const NaturalLoop& natural : loops) {
-      Id<LirBlock> header = optimizer.graph.blocks[size_t(natural.header)];
-      bool isOuter = std::any_of(natural.blocks.begin() + 1, natural.blocks.end(),
-                                 [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
-      if (isOuter) outer.add(header);
+    for (size_t i = 0; i < loops.size(); i++) {
+      Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
+      if (nest.hasInner[i]) outer.add(header);
       if (found.rounds == 0 && !outer.contains(header)) {
-        found = examineLoop(optimizer, natural, tree);
+        found = examineLoop(optimizer, loops[i], tree);
       }
     }
     if (found.rounds == 0) break;

@@ -90,8 +90,7 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
   Id<LirNode> isSame = compareBytes(module, data, compare.known);
   lirBranch(module, rest);
   Id<LirNode> phi = lirAppendPhi(module, Int8, {compare.block, bytes}, {differs, isSame});
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
-  nodes.insert(nodes.begin(), phi);
+  insertPhi(optimizer, rest, phi);
   growNodeTables(optimizer);
   optimizer.replacement[compare.call] = phi;
 }

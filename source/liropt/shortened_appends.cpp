@@ -271,7 +271,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
 void readKeptState(const AppendState& state, const AppendingLoop& loop, const KeptState& kept) {
   LirOptimizer& optimizer = state.optimizer;
   for (int block : loop.loop->blocks) {
-    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       LirNode& load = nodeAt(optimizer, id);
       if (load.kind != LirOpKind::Load) continue;
       SplitAddress place = placeInObject(optimizer, load.a);

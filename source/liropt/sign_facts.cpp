@@ -104,12 +104,10 @@ bool changesHeaders(const FactState& state, Id<LirNode> id) {
 void numberMemory(FactState& state) {
   const BlockGraph& graph = state.graph;
   int size = graph.size();
-  auto nodesAt = [&](int block) -> const std::vector<Id<LirNode>>& {
-    return nodesOf(state.optimizer, graph.blocks[size_t(block)]);
-  };
   std::vector<int> writes(graph.blocks.size());
   for (int block : state.tree.order) {
-    for (Id<LirNode> node : nodesAt(block)) writes[size_t(block)] += changesHeaders(state, node);
+    for (Id<LirNode> node : nodesAt(state.optimizer, block))
+      writes[size_t(block)] += changesHeaders(state, node);
   }
   constexpr int unknown = -1;
   std::vector<int> start(graph.blocks.size(), unknown);
@@ -135,7 +133,7 @@ void numberMemory(FactState& state) {
   for (int block : state.tree.order) {
     int version = changed ? block : start[size_t(block)];
     int left = writes[size_t(block)];
-    for (Id<LirNode> id : nodesAt(block)) {
+    for (Id<LirNode> id : nodesAt(state.optimizer, block)) {
       const LirNode& node = state.at(id);
       if (node.kind == LirOpKind::Load && isMarked(node)) state.memoryVersion.add(id, version);
       if (changesHeaders(state, id)) version = --left == 0 ? size + block : next++;
@@ -595,7 +593,7 @@ bool applySignFacts(LirOptimizer& optimizer) {
   std::vector<Id<LirNode>> divisions;
   std::vector<Id<LirNode>> branches;
   for (int block : state.tree.order) {
-    for (Id<LirNode> id : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       optimizer.mark[id] = state.firstMark + block;
       const LirNode& node = nodeAt(optimizer, id);
       if (isSignedDivision(node.kind) && !hasNonNegativeDividend(node) && state.isNumber(node.b) &&

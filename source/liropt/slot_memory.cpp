@@ -116,7 +116,7 @@ void findStaleReads(SlotState& state, std::vector<SlotCopy>& copies) {
     for (int from : before) {
       for (size_t i = 0; i < words; i++) same.words[i] &= sameAtEnd[size_t(from)].words[i];
     }
-    for (Id<LirNode> id : nodesOf(state.optimizer, graph.blocks[size_t(block)])) {
+    for (Id<LirNode> id : nodesAt(state.optimizer, block)) {
       stepForward(state, id, copies, same, [&](int slot) { read(same, slot); });
     }
     return same;
@@ -436,16 +436,13 @@ bool removeDeadStores(SlotState& state) {
     }
     return live;
   };
-  auto nodesAt = [&](int block) -> std::vector<Id<LirNode>>& {
-    return nodesOf(optimizer, graph.blocks[size_t(block)]);
-  };
   std::vector<int> order = reversePostOrder(graph.successors);
   for (bool changed = true; changed;) {
     changed = false;
     for (size_t i = order.size(); i > 0; i--) {
       int block = order[i - 1];
       SlotSet live = liveAtEnd(block);
-      const std::vector<Id<LirNode>>& nodes = nodesAt(block);
+      const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
       for (size_t at = nodes.size(); at > 0; at--) stepBack(state, nodes[at - 1], live);
       if (live.words == liveAtStart[size_t(block)].words) continue;
       liveAtStart[size_t(block)] = std::move(live);
@@ -456,12 +453,12 @@ bool removeDeadStores(SlotState& state) {
   for (int block : order) {
     SlotSet live = liveAtEnd(block);
     std::vector<Id<LirNode>> kept;
-    const std::vector<Id<LirNode>>& nodes = nodesAt(block);
+    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     for (size_t at = nodes.size(); at > 0; at--) {
       if (!stepBack(state, nodes[at - 1], live)) kept.push_back(nodes[at - 1]);
     }
     if (kept.size() == nodes.size()) continue;
-    nodesAt(block).assign(kept.rbegin(), kept.rend());
+    nodesAt(optimizer, block).assign(kept.rbegin(), kept.rend());
     removed = true;
   }
   return removed;

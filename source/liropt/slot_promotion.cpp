@@ -40,9 +40,6 @@ struct PromotionState {
     auto slot = address ? size_t(int64_t(optimizer.mark[address]) - firstMark) : slots.size();
     return slot >= slots.size() || !slots[slot].promotable ? nullptr : &slots[slot];
   }
-  std::vector<Id<LirNode>>& nodesOfBlock(int block) {
-    return nodesOf(optimizer, graph.blocks[size_t(block)]);
-  }
 };
 
 void noteAccess(SlotCandidate& slot, LirValueType type) {
@@ -100,7 +97,7 @@ void findUses(PromotionState& state) {
     if (blocks.empty() || blocks.back() != block) blocks.push_back(block);
   };
   for (int block = 0; block < state.graph.size(); block++) {
-    for (Id<LirNode> id : state.nodesOfBlock(block)) {
+    for (Id<LirNode> id : nodesAt(state.optimizer, block)) {
       const LirNode& node = nodeAt(state.optimizer, id);
       if (SlotCandidate* slot = node.kind == LirOpKind::Load ? state.find(node.a) : nullptr) {
         bool isWritten = !slot->writtenIn.empty() && slot->writtenIn.back() == block;
@@ -206,7 +203,7 @@ void renameBlock(PromotionState& state, int block, std::vector<size_t>& changed)
   for (size_t phi : state.phisOfBlock[size_t(block)]) {
     write(state.slots[state.phis[phi].slot], state.phis[phi].node);
   }
-  std::erase_if(state.nodesOfBlock(block), [&](Id<LirNode> id) {
+  std::erase_if(nodesAt(state.optimizer, block), [&](Id<LirNode> id) {
     const LirNode& node = nodeAt(state.optimizer, id);
     if (node.kind == LirOpKind::StackSlot) return state.find(id) != nullptr;
     if (node.kind == LirOpKind::Load) {
@@ -285,7 +282,7 @@ bool forwardMemoryValues(LirOptimizer& optimizer) {
       setPhiIncoming(optimizer, phi.node, phi.blocks, phi.incoming);
       phis.push_back(phi.node);
     }
-    std::vector<Id<LirNode>>& nodes = state.nodesOfBlock(block);
+    std::vector<Id<LirNode>>& nodes = nodesAt(state.optimizer, block);
     nodes.insert(nodes.begin(), phis.begin(), phis.end());
   }
   placeNewConstants(optimizer);

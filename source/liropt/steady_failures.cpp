@@ -61,7 +61,7 @@ std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& lo
                                   const std::vector<int>& rank) {
   optimizer.lastMark++;
   for (int block : loop.blocks) {
-    for (Id<LirNode> node : nodesOf(optimizer, optimizer.graph.blocks[size_t(block)])) {
+    for (Id<LirNode> node : nodesAt(optimizer, block)) {
       optimizer.mark[node] = optimizer.lastMark;
     }
   }

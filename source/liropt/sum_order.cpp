@@ -148,7 +148,7 @@ bool orderSums(LirOptimizer& optimizer) {
     int loop = nest.innermost[size_t(block)];
     if (loop < 0) continue;
     bool isHeader = loops[size_t(loop)].header == block;
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+    std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     std::vector<Id<LirNode>> ordered;
     for (Id<LirNode> id : nodes) {
       bool isRoundPhi = isHeader && nodeAt(optimizer, id).kind == LirOpKind::Phi;

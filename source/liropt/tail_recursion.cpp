@@ -43,11 +43,6 @@ bool canBecomeLoop(const LirOptimizer& optimizer) {
   });
 }
 
-bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
-  return calleeFunction(optimizer, node) == optimizer.function &&
-         callMatchesSignature(optimizer, node, optimizer.function);
-}
-
 /// What the function returns at once when control comes this way; none when it does more first.
 Id<LirNode> valueReturnedBehind(const LirOptimizer& optimizer, Id<LirBlock> from,
                                 Id<LirBlock> block) {
@@ -340,7 +335,7 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
   DominatorTree tree = computeDominators(optimizer);
   bool lengthsStay = keepsLengths(optimizer);
   auto endsAt = [&](Id<LirNode> parameter, int64_t step, int block) {
-    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, graph.blocks[size_t(block)]);
+    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     bool readsText = std::ranges::any_of(nodes, [&](Id<LirNode> node) {
       return isTextRead(optimizer, node) &&
              lirOperand(optimizer.module, nodeAt(optimizer, node), 1) == parameter;
@@ -373,7 +368,6 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
 /// Blocks that make the calls in earnest. They stand for the tail calls, in the same order.
 std::vector<Id<LirBlock>> copyTailCalls(LirOptimizer& optimizer,
                                         const std::vector<TailCall>& calls) {
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   std::vector<Id<LirBlock>> copies;
   for (const TailCall& tail : calls) {
     ValueMap values;
@@ -386,8 +380,7 @@ std::vector<Id<LirBlock>> copyTailCalls(LirOptimizer& optimizer,
     }
     copies.push_back(newBlock(optimizer, std::move(nodes)));
   }
-  blocks.insert(blocks.end(), copies.begin(), copies.end());
-  setBlocks(optimizer, std::move(blocks));
+  addBlocks(optimizer, copies);
   return copies;
 }
 
@@ -414,8 +407,7 @@ void countRounds(LoopBuilder& loop, const std::vector<TailCall>& calls,
     rounds.add(block, next);
   }
   setPhiIncoming(optimizer, rounds.node, rounds.blocks, rounds.values);
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.header);
-  nodes.insert(nodes.begin(), rounds.node);
+  insertPhi(optimizer, loop.header, rounds.node);
 }
 
 }  // namespace

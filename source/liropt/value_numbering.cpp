@@ -150,7 +150,7 @@ void keepCommon(std::vector<KnownMemory>& known, const std::vector<KnownMemory>&
 void keepSteady(const LirOptimizer& optimizer, const NaturalLoop& loop,
                 std::vector<KnownMemory>& known) {
   for (int block : loop.blocks) {
-    for (Id<LirNode> id : optimizer.module.blocks[optimizer.graph.blocks[size_t(block)]].nodes) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       if (known.empty()) return;
       forgetChanged(optimizer, id, known);
     }

@@ -16,12 +16,8 @@ struct Users {
 struct SinkState {
   LirOptimizer& optimizer;
   const DominatorTree& tree;
-  std::vector<int> loopOf;            // by block: the header of the innermost loop; -1: none
+  LoopNest nest;
   Map<Id<LirNode>, Users> usersOf{};  // of what can move
-
-  const std::vector<Id<LirNode>>& nodesAt(int block) const {
-    return nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
-  }
 };
 
 /// Loads, and what takes the machine as long.
@@ -39,7 +35,7 @@ bool isWorthMoving(const LirNode& node) {
 void findUsers(SinkState& state) {
   LirOptimizer& optimizer = state.optimizer;
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    for (Id<LirNode> id : state.nodesAt(block)) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
         if (!isWorthMoving(nodeAt(optimizer, value))) continue;
@@ -106,10 +102,10 @@ bool changes(const SinkState& state, Id<LirNode> id, const MemoryAccess& load) {
 /// The block to which the node at this place can move; -1 when it stays.
 int targetOf(const SinkState& state, int block, size_t place) {
   const LirOptimizer& optimizer = state.optimizer;
-  const std::vector<Id<LirNode>>& nodes = state.nodesAt(block);
+  const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
   int user = state.usersOf.valueOr(nodes[place], {}).block;
   if (user < 0 || user == block || !state.tree.dominates(block, user) ||
-      state.loopOf[size_t(user)] != state.loopOf[size_t(block)]) {
+      state.nest.innermost[size_t(user)] != state.nest.innermost[size_t(block)]) {
     return -1;
   }
   bool isShort = false;
@@ -120,7 +116,7 @@ int targetOf(const SinkState& state, int block, size_t place) {
   auto isChangedBy = [&](Id<LirNode> id) { return changes(state, id, load); };
   if (std::any_of(nodes.begin() + ptrdiff_t(place), nodes.end(), isChangedBy)) return -1;
   for (int between : path) {
-    const std::vector<Id<LirNode>>& others = state.nodesAt(between);
+    const std::vector<Id<LirNode>>& others = nodesAt(optimizer, between);
     if (std::any_of(others.begin(), others.end(), isChangedBy)) return -1;
   }
   return user;
@@ -131,22 +127,16 @@ int targetOf(const SinkState& state, int block, size_t place) {
 bool sinkValues(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   DominatorTree tree = computeDominators(optimizer);
-  SinkState state{optimizer, tree, std::vector(optimizer.graph.blocks.size(), -1)};
-  std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
-  std::ranges::sort(loops, {}, [](const NaturalLoop& loop) {
-    return std::pair(-int(loop.blocks.size()), loop.header);
-  });
-  for (const NaturalLoop& loop : loops) {
-    for (int block : loop.blocks) state.loopOf[size_t(block)] = loop.header;
-  }
+  SinkState state{optimizer, tree, findLoopNest(optimizer, findLoops(optimizer, tree))};
   findUsers(state);
   findPrivateSlots(optimizer);
   bool changed = false;
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    if (state.loopOf[size_t(block)] < 0 || optimizer.graph.successors[size_t(block)].size() < 2) {
+    if (state.nest.innermost[size_t(block)] < 0 ||
+        optimizer.graph.successors[size_t(block)].size() < 2) {
       continue;
     }
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, optimizer.graph.blocks[size_t(block)]);
+    std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     for (size_t place = nodes.size(); place-- > 0;) {
       Id<LirNode> moved = nodes[place];
       int target = isWorthMoving(nodeAt(optimizer, moved)) ? targetOf(state, block, place) : -1;
