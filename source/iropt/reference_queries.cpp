@@ -75,15 +75,10 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
 
 }  // namespace
 
-bool isHeapReferenceType(const CompilationContext& context, Id<Type> type) {
-  const TypeFacts& facts = typeFacts[typeKindOf(context, withoutNull(context, type))];
-  return facts.isCounted && facts.isNullAtZero;
-}
-
 bool isReferenceOrRecordType(const CompilationContext& context, Id<Type> type) {
-  return isHeapReferenceType(context, type) ||
-         (typeKindOf(context, withoutNull(context, type)) == TypeKind::Struct &&
-          isRefCountedType(context, type));
+  TypeKind kind = typeKindOf(context, withoutNull(context, type));
+  bool isReference = typeFacts[kind].isCounted && typeFacts[kind].isNullAtZero;
+  return isReference || (kind == TypeKind::Struct && isRefCountedType(context, type));
 }
 
 bool hasPlainRelease(ReferenceState& state, Id<Type> type) {

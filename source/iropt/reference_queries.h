@@ -5,9 +5,7 @@
 // Questions of the passes over reference counts. Those about locals concern the current function.
 namespace rung {
 
-/// Counted values that are one reference: everything but records by value and arrays.
-bool isHeapReferenceType(const CompilationContext& context, Id<Type> type);
-/// The same, and records by value that hold some of them.
+/// Counted values that are one reference, and records by value that hold some of them.
 bool isReferenceOrRecordType(const CompilationContext& context, Id<Type> type);
 /// When the last reference of the type goes, nobody can tell: no function of the program runs, and
 /// no weak reference finds out.

@@ -10,7 +10,6 @@ namespace {
 
 using enum LirValueType;
 
-constexpr size_t maximumTextSize = 8;
 constexpr size_t maximumObjects = 4;  // that a loop appends to
 constexpr int maximumAdditions = 16;  // between an object and an address in it
 constexpr int maximumWay = 8;         // blocks from where a list is made to the loop that fills it
@@ -34,11 +33,9 @@ Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t 
 }
 
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
-  const LirNode& text = nodeAt(optimizer, argumentOf(optimizer, call, 1));
-  if (text.kind != LirOpKind::SymbolAddress) return {};
-  const Text* known = optimizer.module.stringObjects.find(text.symbol);
-  if (known == nullptr || known->view().size() > maximumTextSize) return {};
-  std::string_view bytes = known->view();
+  const Text* text = findShortText(optimizer, argumentOf(optimizer, call, 1));
+  if (text == nullptr) return {};
+  std::string_view bytes = text->view();
   bool isAscii = std::all_of(bytes.begin(), bytes.end(), [](char c) { return uint8_t(c) < 0x80; });
   return isAscii ? bytes : std::string_view{};
 }

@@ -122,9 +122,7 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
   Id<LirNode> start = makeIntConstant(optimizer, type, low.limit);
   Id<LirNode> width = makeIntConstant(optimizer, type, subtractWrapping(high.limit, low.limit));
   Id<LirNode> distance = lirAppendNode(module, LirOpKind::Subtract, type, low.value, start);
-  Id<LirNode> compare =
-      lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, distance, width);
-  nodeAt(optimizer, compare).code = int32_t(LirCompareCode::UnsignedLessOrEqual);
+  Id<LirNode> compare = newCompare(optimizer, LirCompareCode::UnsignedLessOrEqual, distance, width);
 
   std::vector<Id<LirNode>>& innerNodes = nodesOf(optimizer, outer.whenTrue);
   std::vector<Id<LirNode>> moved(innerNodes.begin(), innerNodes.end() - 2);

@@ -599,11 +599,9 @@ ProductUses countProductUses(LirOptimizer& optimizer) {
   });
   ProductUses uses;
   if (!hasNegation) return uses;
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
-      Id<LirNode> value = resolveValue(optimizer, used);
-      if (isProduct(nodeAt(optimizer, value).kind)) uses[value]++;
-    }
+  forEachUse(optimizer, [&](Id<LirNode> used, Id<LirNode>) {
+    Id<LirNode> value = resolveValue(optimizer, used);
+    if (isProduct(nodeAt(optimizer, value).kind)) uses[value]++;
   });
   return uses;
 }

@@ -67,13 +67,9 @@ Id<LirBlock> chooseCall(LirOptimizer& optimizer, std::vector<Id<LirNode>>& nodes
   }
   Id<LirNode> table = lirAppendNode(module, LirOpKind::SymbolAddress, LirValueType::Pointer);
   nodeAt(optimizer, table).symbol = targets.tables[single];
-  Id<LirNode> isTable = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8,
-                                      dispatchTableOf(optimizer, call), table);
-  nodeAt(optimizer, isTable).code = int32_t(LirCompareCode::Equal);
-  Id<LirNode> choice =
-      lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, isTable);
-  nodeAt(optimizer, choice).target = blocks[blocks.size() - 2];
-  nodeAt(optimizer, choice).falseTarget = blocks.back();
+  Id<LirNode> isTable =
+      newCompare(optimizer, LirCompareCode::Equal, dispatchTableOf(optimizer, call), table);
+  Id<LirNode> choice = newChoice(optimizer, isTable, blocks[blocks.size() - 2], blocks.back());
   nodes.insert(nodes.end(), {table, isTable, choice});
   blocks.push_back(rest);
 

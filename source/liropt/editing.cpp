@@ -130,6 +130,22 @@ Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target) {
   return branch;
 }
 
+Id<LirNode> newChoice(LirOptimizer& optimizer, Id<LirNode> condition, Id<LirBlock> whenTrue,
+                      Id<LirBlock> whenFalse) {
+  Id<LirNode> choice =
+      lirAppendNode(optimizer.module, LirOpKind::ConditionalBranch, LirValueType::None, condition);
+  nodeAt(optimizer, choice).target = whenTrue;
+  nodeAt(optimizer, choice).falseTarget = whenFalse;
+  return choice;
+}
+
+Id<LirNode> newCompare(LirOptimizer& optimizer, LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+  Id<LirNode> compare =
+      lirAppendNode(optimizer.module, LirOpKind::IntCompare, LirValueType::Int8, a, b);
+  nodeAt(optimizer, compare).code = int32_t(code);
+  return compare;
+}
+
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes) {
   return optimizer.module.blocks.add({std::move(nodes)});
 }

@@ -46,6 +46,16 @@ void forEachNode(LirOptimizer& optimizer, Visit visit) {
   }
 }
 
+/// Calls `visit` with each value that a node of the current function uses, and with the node.
+template <typename Visit>
+void forEachUse(LirOptimizer& optimizer, Visit visit) {
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+      visit(value, node);
+    }
+  });
+}
+
 /// What stands for the value now. None stays none.
 inline Id<LirNode> resolveValue(const LirOptimizer& optimizer, Id<LirNode> value) {
   while (value && value.index < optimizer.replacement.size() && optimizer.replacement[value]) {
@@ -92,7 +102,11 @@ inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<Li
 /// A new block that holds nothing but a branch.
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);
+// These stand in no block yet.
 Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target);
+Id<LirNode> newChoice(LirOptimizer& optimizer, Id<LirNode> condition, Id<LirBlock> whenTrue,
+                      Id<LirBlock> whenFalse);
+Id<LirNode> newCompare(LirOptimizer& optimizer, LirCompareCode code, Id<LirNode> a, Id<LirNode> b);
 
 /// Puts the phi at the start of the block.
 void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi);

@@ -423,11 +423,7 @@ bool pairFloats(LirOptimizer& optimizer) {
   state.rows.moveTo(optimizer.module, optimizer.function);
   state.values.restart({});
   buildBlockGraph(optimizer);
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
-      state.values[value].uses++;
-    }
-  });
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.values[value].uses++; });
   for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
     for (int block : loop.blocks) {
       for (Id<LirNode> node : nodesAt(optimizer, block)) {

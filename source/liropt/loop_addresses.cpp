@@ -55,9 +55,7 @@ bool splitLoopAddresses(LirOptimizer& optimizer) {
   AddressState state{optimizer};
   state.nodes.moveTo(module, optimizer.function);
   state.uses.restart(0);
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    for (Id<LirNode> value : lirUsedValues(module, nodeAt(optimizer, node))) state.uses[value]++;
-  });
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.uses[value]++; });
   std::vector<uint8_t> isDone(size_t(optimizer.graph.size()));
   bool changed = false;
   for (const NaturalLoop& loop : loops) {

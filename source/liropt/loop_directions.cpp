@@ -63,11 +63,8 @@ void splitLoop(LirOptimizer& optimizer, const NaturalLoop& loop, int entry, Id<L
   std::vector<Id<LirBlock>> up;
   for (Id<LirBlock> block : down) up.push_back(*copies.blocks.find(block));
 
-  Id<LirNode> choice =
-      lirAppendNode(optimizer.module, LirOpKind::ConditionalBranch, LirValueType::None, condition);
-  nodeAt(optimizer, choice).target = *copies.blocks.find(header);
-  nodeAt(optimizer, choice).falseTarget = header;
-  Id<LirBlock> directions = newBlock(optimizer, {choice});
+  Id<LirBlock> directions =
+      newBlock(optimizer, {newChoice(optimizer, condition, *copies.blocks.find(header), header)});
   replaceTarget(optimizer, blockTerminator(optimizer, before), header, directions);
   replacePhiBlocks(optimizer, header, before, directions);
   replacePhiBlocks(optimizer, *copies.blocks.find(header), before, directions);

@@ -280,9 +280,8 @@ std::vector<Id<LirNode>> guardDivision(LirOptimizer& optimizer, Id<LirNode> id) 
   Id<LirNode> divisor = nodeAt(optimizer, id).b;
   if (isGuardedAgainst(optimizer, divisor, 0)) return {};
   LirValueType type = nodeAt(optimizer, id).type;
-  Id<LirNode> isZero = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, divisor,
-                                     makeIntConstant(optimizer, type, 0));
-  nodeAt(optimizer, isZero).code = int32_t(LirCompareCode::Equal);
+  Id<LirNode> isZero =
+      newCompare(optimizer, LirCompareCode::Equal, divisor, makeIntConstant(optimizer, type, 0));
   Id<LirNode> guarded =
       lirAppendNode(module, LirOpKind::Select, type, isZero, makeIntConstant(optimizer, type, 1));
   nodeAt(optimizer, guarded).c = divisor;

@@ -169,12 +169,9 @@ void guardOwnCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
     writer.compute(test.behind);
     if (test.value) results.push_back(writer.valueOf(test.value));
     Id<LirBlock> next = newBlock(optimizer, {});
-    Id<LirNode> choice =
-        lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, condition);
-    nodeAt(optimizer, choice).target = test.returnsWhenTrue ? rest : next;
-    nodeAt(optimizer, choice).falseTarget = test.returnsWhenTrue ? next : rest;
     sources.push_back(block);
-    finish(choice);
+    finish(newChoice(optimizer, condition, test.returnsWhenTrue ? rest : next,
+                     test.returnsWhenTrue ? next : rest));
     added.push_back(next);
     block = next;
   }

@@ -71,6 +71,8 @@ bool sinkValues(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// The text when the value is a constant that fits into a word; null for others.
+const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Compares texts with short constants without a call.
 bool compareShortTexts(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.

@@ -270,9 +270,8 @@ Id<LirBlock> branchToPlainDivision(DivisionState& state, Id<LirBlock> block, Rew
     signs = lirAppendNode(module, LirOpKind::Or, LirValueType::Int64, division.a, divisor);
     nodesOf(optimizer, block).push_back(signs);
   }
-  Id<LirNode> arePlain = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, signs,
-                                       makeIntConstant(optimizer, LirValueType::Int64, 0));
-  nodeAt(optimizer, arePlain).code = int32_t(LirCompareCode::SignedGreaterOrEqual);
+  Id<LirNode> arePlain = newCompare(optimizer, LirCompareCode::SignedGreaterOrEqual, signs,
+                                    makeIntConstant(optimizer, LirValueType::Int64, 0));
   Id<LirNode> choice =
       lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, arePlain);
 
@@ -382,9 +381,8 @@ Id<LirBlock> branchAroundDivision(DivisionState& state, Id<LirBlock> block, cons
     term = lirAppendNode(module, LirOpKind::Add, LirValueType::Int64, term, number(sum.offset));
     nodesOf(optimizer, block).push_back(term);
   }
-  Id<LirNode> isRemainder = lirAppendNode(module, LirOpKind::IntCompare, LirValueType::Int8, term,
-                                          number(signedConstant(optimizer, sum.division.b)));
-  nodeAt(optimizer, isRemainder).code = int32_t(LirCompareCode::UnsignedLess);
+  Id<LirNode> isRemainder = newCompare(optimizer, LirCompareCode::UnsignedLess, term,
+                                       number(signedConstant(optimizer, sum.division.b)));
   Id<LirNode> choice =
       lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, isRemainder);
   rewrite.computation.push_back(newBranch(optimizer, rest));
@@ -434,11 +432,7 @@ bool branchToPlainDivisions(LirOptimizer& optimizer) {
   DivisionState state{optimizer};
   state.nodes.moveTo(optimizer.module, optimizer.function);
   state.uses.restart(0);
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
-      state.uses[value]++;
-    }
-  });
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.uses[value]++; });
   for (Id<LirBlock> first : currentBlocks(optimizer)) {
     for (Id<LirBlock> block = first; block;) {
       state.blocks.push_back(block);

@@ -9,8 +9,6 @@ namespace {
 
 using enum LirValueType;
 
-constexpr size_t maximumTextSize = 8;
-
 /// A call that compares a text with one that the program knows.
 struct TextCompare {
   Id<LirBlock> block{};
@@ -18,14 +16,6 @@ struct TextCompare {
   Id<LirNode> text{};
   std::string_view known{};
 };
-
-/// The bytes of a short constant.
-const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value) {
-  const LirNode& node = nodeAt(optimizer, value);
-  if (node.kind != LirOpKind::SymbolAddress) return nullptr;
-  const Text* text = optimizer.module.stringObjects.find(node.symbol);
-  return text == nullptr || text->view().size() > maximumTextSize ? nullptr : text;
-}
 
 std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
   std::vector<TextCompare> found;
@@ -96,6 +86,14 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
 }
 
 }  // namespace
+
+const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value) {
+  constexpr size_t maximumSize = 8;
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind != LirOpKind::SymbolAddress) return nullptr;
+  const Text* text = optimizer.module.stringObjects.find(node.symbol);
+  return text == nullptr || text->view().size() > maximumSize ? nullptr : text;
+}
 
 bool compareShortTexts(LirOptimizer& optimizer) {
   std::vector<TextCompare> compares = findTextCompares(optimizer);

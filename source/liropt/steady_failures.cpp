@@ -110,12 +110,9 @@ void placeTests(LirOptimizer& optimizer, Id<LirBlock> entry, Id<LirBlock> header
   replacePhiBlocks(optimizer, header, entry, next);
   blocks.push_back(next);
   for (size_t i = tests.size(); i-- > 0;) {
-    Id<LirNode> choice = lirAppendNode(optimizer.module, LirOpKind::ConditionalBranch,
-                                       LirValueType::None, tests[i].condition);
-    LirNode& node = nodeAt(optimizer, choice);
-    node.target = tests[i].failsWhenTrue ? tests[i].failure : next;
-    node.falseTarget = tests[i].failsWhenTrue ? next : tests[i].failure;
-    next = newBlock(optimizer, {choice});
+    const auto& [condition, failure, failsWhenTrue] = tests[i];
+    next = newBlock(optimizer, {newChoice(optimizer, condition, failsWhenTrue ? failure : next,
+                                          failsWhenTrue ? next : failure)});
     blocks.push_back(next);
   }
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, next);

@@ -137,11 +137,9 @@ bool orderSums(LirOptimizer& optimizer) {
   state.uses.restart(0);
   state.user.restart({});
   state.wait.restart(0);
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
-      state.uses[value]++;
-      state.user[value] = node;
-    }
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode> user) {
+    state.uses[value]++;
+    state.user[value] = user;
   });
   bool changed = false;
   for (int block : tree.order) {
