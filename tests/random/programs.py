@@ -698,6 +698,22 @@ def run(rung, road, path):
     return done.returncode, done.stdout, done.stderr.decode(errors="replace")
 
 
+class Writer:
+    """What those who write programs of one kind have in common."""
+
+    def __init__(self, seed):
+        self.random, self.lines, self.serial = random.Random(seed), [], 0
+
+    def pick(self, *items):
+        return self.random.choice(items)
+
+    def chance(self, share):
+        return self.random.random() < share
+
+    def line(self, depth, text):
+        self.lines.append("    " * depth + text)
+
+
 def main(writer):
     """`writer` makes a program from its seed."""
     rung = sys.argv[1]
