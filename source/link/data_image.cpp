@@ -75,11 +75,9 @@ struct FunctionReach {
   }
   void enter(Id<LirFunction> function) {
     if (function == hidden || std::exchange(reached[function], true)) return;
-    for (Id<LirBlock> block : lir.functions[function].blocks) {
-      for (Id<LirNode> node : lir.blocks[block].nodes) {
-        if (lir.nodes[node].symbol) reach(lir.nodes[node].symbol);
-      }
-    }
+    lirForEachNode(lir, lir.functions[function], [this](Id<LirNode> node) {
+      if (lir.nodes[node].symbol) reach(lir.nodes[node].symbol);
+    });
   }
 };
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "lir/low_ir_builder.h"
 #include "object/location_table.h"
 #include "support/side_column.h"
 
@@ -52,11 +53,9 @@ std::vector<Id<LirGlobal>> orderGlobals(const CodegenUnit& unit) {
   GlobalOrder globals{.lir = lir, .isPlaced = {lir.globals.size(), false}};
   if (lir.compactCalls) {
     for (Id<LirFunction> function : functionOrder(unit)) {
-      for (Id<LirBlock> block : lir.functions[function].blocks) {
-        for (Id<LirNode> node : lir.blocks[block].nodes) {
-          if (lir.nodes[node].symbol) globals.placeWithTargets(lir.nodes[node].symbol);
-        }
-      }
+      lirForEachNode(lir, lir.functions[function], [&](Id<LirNode> node) {
+        if (lir.nodes[node].symbol) globals.placeWithTargets(lir.nodes[node].symbol);
+      });
     }
   }
   for (Id<LirGlobal> global : lir.globals.ids()) {
@@ -79,11 +78,9 @@ void dropUnusedGlobals(const CodegenUnit& unit, std::span<const Id<LirFunction>>
   };
   for (const ObjectRelocation& relocation : unit.module.relocations) useSymbol(relocation.target);
   for (Id<LirFunction> function : functions) {
-    for (Id<LirBlock> block : lir.functions[function].blocks) {
-      for (Id<LirNode> node : lir.blocks[block].nodes) {
-        if (lir.nodes[node].symbol) useSymbol(lir.nodes[node].symbol);
-      }
-    }
+    lirForEachNode(lir, lir.functions[function], [&](Id<LirNode> node) {
+      if (lir.nodes[node].symbol) useSymbol(lir.nodes[node].symbol);
+    });
   }
   for (Id<LirGlobal> global : globals) {
     if (lir.symbols[lir.globals[global].symbol].linkage != LirLinkage::Internal) use(global);

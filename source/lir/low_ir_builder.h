@@ -137,6 +137,14 @@ void lirSetCallSignature(LowIrModule& module, Id<LirNode> call, Id<LirSignature>
 
 // Queries
 
+/// Calls `visit` with each node of the function. The lists of nodes must not change.
+template <typename Visit>
+void lirForEachNode(const LowIrModule& module, const LirFunction& function, Visit visit) {
+  for (Id<LirBlock> block : function.blocks) {
+    for (Id<LirNode> node : module.blocks[block].nodes) visit(node);
+  }
+}
+
 inline std::span<const Id<LirNode>> lirOperands(const LowIrModule& module, const LirNode& node) {
   return module.operandPool[node.operands];
 }

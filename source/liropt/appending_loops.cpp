@@ -21,93 +21,11 @@ bool isTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
          calleeFunction(optimizer, call) == optimizer.known.stringAppend;
 }
 
-}  // namespace
-
-int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call) {
-  Id<LirFunction> callee = calleeFunction(optimizer, call);
-  return callee && !nodeAt(optimizer, call).isSlowPath ? optimizer.facts[callee].pushedBytes : 0;
-}
-
-Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
-  return lirOperand(optimizer.module, nodeAt(optimizer, call), index);
-}
-
-std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
-  const Text* text = findShortText(optimizer, argumentOf(optimizer, call, 1));
-  if (text == nullptr) return {};
-  std::string_view bytes = text->view();
-  bool isAscii = std::all_of(bytes.begin(), bytes.end(), [](char c) { return uint8_t(c) < 0x80; });
-  return isAscii ? bytes : std::string_view{};
-}
-
-namespace {
-
 bool isShortTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
   return isTextAppend(optimizer, call) && !appendedText(optimizer, call).empty();
 }
 
 // --- Which loops ---
-
-}  // namespace
-
-SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
-  SplitAddress result{address, 0};
-  for (int i = 0; i < maximumAdditions; i++) {
-    const LirNode& node = nodeAt(optimizer, result.base);
-    bool isSum = node.kind == LirOpKind::Offset || node.kind == LirOpKind::Add;
-    if (!isSum || !isIntConstant(optimizer, node.b)) break;
-    result.offset = addWrapping(result.offset, signedConstant(optimizer, node.b));
-    result.base = node.a;
-  }
-  return result;
-}
-
-void findSharedLists(AppendState& state) {
-  LirOptimizer& optimizer = state.optimizer;
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    Id<LirFunction> callee = calleeFunction(optimizer, id);
-    if (callee && callee == optimizer.known.listNew) state.sharedIn.add(id, {});
-  });
-  if (state.sharedIn.empty()) return;
-  auto share = [&](Id<LirNode> value, int block) {
-    if (!value) return;
-    std::vector<int>* blocks = state.sharedIn.find(placeInObject(optimizer, value).base);
-    if (blocks == nullptr || (!blocks->empty() && blocks->back() == block)) return;
-    blocks->push_back(block);
-  };
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    const LirNode& node = nodeAt(optimizer, id);
-    switch (node.kind) {
-      case LirOpKind::Load:
-      case LirOpKind::IntCompare:
-      case LirOpKind::Return: return;
-      case LirOpKind::Store: return share(node.a, state.positionOf(id));
-      case LirOpKind::Offset:
-      case LirOpKind::Add:
-        if (isIntConstant(optimizer, node.b)) return;  // the uses of the sum count
-        break;
-      case LirOpKind::Phi: {
-        std::span<const Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
-        for (size_t i = 0; i < blocks.size(); i++) {
-          share(lirOperand(optimizer.module, node, int64_t(i)), optimizer.blockPosition[blocks[i]]);
-        }
-        return;
-      }
-      case LirOpKind::Call:
-        if (Id<LirFunction> callee = calleeFunction(optimizer, id);
-            callee && optimizer.facts[callee].pushedBytes > 0) {
-          return share(lirOperand(optimizer.module, node, 1), state.positionOf(id));
-        }
-        break;
-      default: break;
-    }
-    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-      share(value, state.positionOf(id));
-    }
-  });
-}
-
-namespace {
 
 /// Whether nobody but this function knows the list while the loop runs.
 bool isPrivateList(const AppendState& state, int loop, Id<LirNode> list) {
@@ -358,20 +276,6 @@ void examineCounter(const AppendState& state, int index, std::span<AppendingLoop
   for (size_t i = 0; i < found.size(); i++) found[i].filler = fillers[i];
 }
 
-}  // namespace
-
-int entryOf(const AppendState& state, int index) {
-  int entry = -1;
-  for (int block : state.optimizer.graph.predecessors[size_t(state.loops[size_t(index)].header)]) {
-    if (state.isInLoop(block, index)) continue;
-    if (entry >= 0) return -1;
-    entry = block;
-  }
-  return entry;
-}
-
-namespace {
-
 /// How many elements a list has before the loop that was made a short way before it; -1 when that
 /// is not known.
 int64_t countBefore(const AppendState& state, int index, Id<LirNode> list) {
@@ -381,7 +285,7 @@ int64_t countBefore(const AppendState& state, int index, Id<LirNode> list) {
   int block = state.loops[size_t(index)].header;
   for (int i = 0; i < maximumWay; i++) {
     const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
-    block = i == 0 ? entryOf(state, index) : before.size() == 1 ? before[0] : -1;
+    block = i == 0 ? state.entryOf(index) : before.size() == 1 ? before[0] : -1;
     if (block < 0) return -1;
     const auto& nodes = nodesAt(optimizer, block);
     for (size_t at = nodes.size(); at-- > 0;) {
@@ -425,6 +329,80 @@ bool pushesOnceEachRound(const AppendState& state, int index,
 
 }  // namespace
 
+int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call) {
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  return callee && !nodeAt(optimizer, call).isSlowPath ? optimizer.facts[callee].pushedBytes : 0;
+}
+
+Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
+  return lirOperand(optimizer.module, nodeAt(optimizer, call), index);
+}
+
+std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
+  const Text* text = findShortText(optimizer, argumentOf(optimizer, call, 1));
+  if (text == nullptr) return {};
+  std::string_view bytes = text->view();
+  bool isAscii = std::all_of(bytes.begin(), bytes.end(), [](char c) { return uint8_t(c) < 0x80; });
+  return isAscii ? bytes : std::string_view{};
+}
+
+SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
+  SplitAddress result{address, 0};
+  for (int i = 0; i < maximumAdditions; i++) {
+    const LirNode& node = nodeAt(optimizer, result.base);
+    bool isSum = node.kind == LirOpKind::Offset || node.kind == LirOpKind::Add;
+    if (!isSum || !isIntConstant(optimizer, node.b)) break;
+    result.offset = addWrapping(result.offset, signedConstant(optimizer, node.b));
+    result.base = node.a;
+  }
+  return result;
+}
+
+void findSharedLists(AppendState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    Id<LirFunction> callee = calleeFunction(optimizer, id);
+    if (callee && callee == optimizer.known.listNew) state.sharedIn.add(id, {});
+  });
+  if (state.sharedIn.empty()) return;
+  auto share = [&](Id<LirNode> value, int block) {
+    if (!value) return;
+    std::vector<int>* blocks = state.sharedIn.find(placeInObject(optimizer, value).base);
+    if (blocks == nullptr || (!blocks->empty() && blocks->back() == block)) return;
+    blocks->push_back(block);
+  };
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    switch (node.kind) {
+      case LirOpKind::Load:
+      case LirOpKind::IntCompare:
+      case LirOpKind::Return: return;
+      case LirOpKind::Store: return share(node.a, state.positionOf(id));
+      case LirOpKind::Offset:
+      case LirOpKind::Add:
+        if (isIntConstant(optimizer, node.b)) return;  // the uses of the sum count
+        break;
+      case LirOpKind::Phi: {
+        std::span<const Id<LirBlock>> blocks = lirBlocks(optimizer.module, node);
+        for (size_t i = 0; i < blocks.size(); i++) {
+          share(lirOperand(optimizer.module, node, int64_t(i)), optimizer.blockPosition[blocks[i]]);
+        }
+        return;
+      }
+      case LirOpKind::Call:
+        if (Id<LirFunction> callee = calleeFunction(optimizer, id);
+            callee && optimizer.facts[callee].pushedBytes > 0) {
+          return share(lirOperand(optimizer.module, node, 1), state.positionOf(id));
+        }
+        break;
+      default: break;
+    }
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+      share(value, state.positionOf(id));
+    }
+  });
+}
+
 std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
                                             std::span<const AppendCall> calls) {
   const LirOptimizer& optimizer = state.optimizer;
@@ -432,7 +410,7 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
   for (auto [block, call] : calls) {
     int index = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     Id<LirNode> list = argumentOf(optimizer, call, 0);
-    if (pushedBytes(optimizer, call) == 0 || entryOf(state, index) < 0 ||
+    if (pushedBytes(optimizer, call) == 0 || state.entryOf(index) < 0 ||
         state.isInLoop(state.positionOf(list), index)) {
       continue;
     }
@@ -475,7 +453,7 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
   std::vector<std::vector<AppendingLoop>> found;
   state.isKept.resize(state.loops.size());
   for (auto [size, loop] : order) {
-    if (state.isInKeptLoop(loop) || entryOf(state, loop) < 0) continue;
+    if (state.isInKeptLoop(loop) || state.entryOf(loop) < 0) continue;
     std::vector<AppendingLoop> appending = examineLoop(state, loop);
     if (appending.empty()) continue;
     if (!appending[0].isText) {

@@ -44,6 +44,7 @@ struct AppendState {
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   bool isInLoop(int block, int loop) const { return nest.isInLoop(block, loop); }
+  int entryOf(int loop) const { return findLoopEntry(optimizer, tree, loops[size_t(loop)]); }
   bool isInKeptLoop(int loop) const {
     while (loop >= 0 && !isKept[size_t(loop)]) loop = nest.parent[size_t(loop)];
     return loop >= 0;
@@ -60,9 +61,6 @@ std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call);
 
 /// Takes constants off an address, also where it was computed as a number.
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address);
-
-/// The only block outside of the loop that leads to its header; -1 when there are several.
-int entryOf(const AppendState& state, int index);
 
 /// Finds the lists that this function makes, and where others may learn of them: wherever their
 /// addresses are used but at loads, stores to their own words, compares, returns and pushes.

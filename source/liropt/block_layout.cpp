@@ -5,13 +5,6 @@
 namespace rung {
 namespace {
 
-/// A new block on the edge to `target`, which the phis there know in place of `source`.
-Id<LirBlock> splitEdge(LirOptimizer& optimizer, Id<LirBlock> source, Id<LirBlock> target) {
-  Id<LirBlock> block = newForwardingBlock(optimizer, target);
-  replacePhiBlocks(optimizer, target, source, block);
-  return block;
-}
-
 /// Whether control should not fall through to the block when there is a choice.
 bool isPoorNeighbour(const LirOptimizer& optimizer, const std::vector<uint8_t>& placed, int block) {
   Id<LirBlock> id = optimizer.graph.blocks[size_t(block)];
@@ -55,10 +48,7 @@ void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer) {
       bool isNew = std::find(targets.begin(), targets.end(), target) == targets.end();
       if (isNew && startsWithPhis(optimizer, target)) targets.push_back(target);
     }
-    for (Id<LirBlock> target : targets) {
-      blocks.push_back(splitEdge(optimizer, block, target));
-      replaceTarget(optimizer, last, target, blocks.back());
-    }
+    for (Id<LirBlock> target : targets) blocks.push_back(splitEdge(optimizer, block, target));
   }
   setBlocks(optimizer, std::move(blocks));
 }

@@ -55,11 +55,8 @@ MovingPlace readPlace(const LirOptimizer& optimizer, const SmallLoop& loop, Id<L
 /// Gives the way into the loop a block of its own.
 void separateEntry(LirOptimizer& optimizer, SmallLoop& loop) {
   if (terminatorOf(optimizer, loop.entry, LirOpKind::Branch)) return;
-  Id<LirBlock> between = newForwardingBlock(optimizer, loop.block);
-  replaceTarget(optimizer, blockTerminator(optimizer, loop.entry), loop.block, between);
-  replacePhiBlocks(optimizer, loop.block, loop.entry, between);
-  addBlocks(optimizer, {between});
-  loop.entry = between;
+  loop.entry = splitEdge(optimizer, loop.entry, loop.block);
+  addBlocks(optimizer, {loop.entry});
 }
 
 /// Reads in front of the loop what stands in the place before the first round.

@@ -136,12 +136,10 @@ void makeDispatchedCallsDirect(LirOptimizer& optimizer) {
   const LowIrModule& module = optimizer.module;
   for (Id<LirFunction> function : module.functions.ids()) {
     bool dispatches = false;
-    for (Id<LirBlock> block : module.functions[function].blocks) {
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        dispatches |=
-            module.nodes[node].kind == LirOpKind::CallIndirect && module.dispatches.contains(node);
-      }
-    }
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> node) {
+      dispatches |=
+          module.nodes[node].kind == LirOpKind::CallIndirect && module.dispatches.contains(node);
+    });
     if (dispatches) makeCallsDirect(state, function);
   }
 }

@@ -45,6 +45,17 @@ void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop) {
   }
 }
 
+int findLoopEntry(const LirOptimizer& optimizer, const DominatorTree& tree,
+                  const NaturalLoop& loop) {
+  int entry = -1;
+  for (int before : optimizer.graph.predecessors[size_t(loop.header)]) {
+    if (tree.dominates(loop.header, before)) continue;
+    if (entry >= 0) return -1;
+    entry = before;
+  }
+  return entry;
+}
+
 std::optional<LoopWays> findLoopWays(const LirOptimizer& optimizer, const NaturalLoop& loop) {
   const std::vector<int>& before = optimizer.graph.predecessors[size_t(loop.header)];
   if (before.size() != 2) return {};

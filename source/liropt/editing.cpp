@@ -154,6 +154,13 @@ Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target) {
   return newBlock(optimizer, {newBranch(optimizer, target)});
 }
 
+Id<LirBlock> splitEdge(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> to) {
+  Id<LirBlock> between = newForwardingBlock(optimizer, to);
+  replaceTarget(optimizer, blockTerminator(optimizer, from), to, between);
+  replacePhiBlocks(optimizer, to, from, between);
+  return between;
+}
+
 void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi) {
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
   nodes.insert(nodes.begin(), phi);

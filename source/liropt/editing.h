@@ -41,9 +41,7 @@ inline const std::vector<Id<LirNode>>& nodesAt(const LirOptimizer& optimizer, in
 /// Calls `visit` with each node of the current function. The lists of nodes must not change.
 template <typename Visit>
 void forEachNode(LirOptimizer& optimizer, Visit visit) {
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    for (Id<LirNode> node : nodesOf(optimizer, block)) visit(node);
-  }
+  lirForEachNode(optimizer.module, optimizer.module.functions[optimizer.function], visit);
 }
 
 /// Calls `visit` with each value that a node of the current function uses, and with the node.
@@ -101,6 +99,8 @@ inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<Li
 }
 /// A new block that holds nothing but a branch.
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
+/// The same on the way from a block to another one. It is not yet part of the function.
+Id<LirBlock> splitEdge(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> to);
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);
 // These stand in no block yet.
 Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target);

@@ -9,13 +9,6 @@
 namespace rung {
 namespace {
 
-template <typename Visit>
-void forEachNodeOf(const LowIrModule& module, Id<LirFunction> function, Visit visit) {
-  for (Id<LirBlock> block : module.functions[function].blocks) {
-    for (Id<LirNode> node : module.blocks[block].nodes) visit(node, module.nodes[node]);
-  }
-}
-
 /// Calls `visit` with each function that data or exports refer to.
 template <typename Visit>
 void forEachOutsideReference(const LowIrModule& module, Visit visit) {
@@ -71,7 +64,8 @@ void removeUnreachableFunctions(LirOptimizer& optimizer,
   while (!work.empty()) {
     Id<LirFunction> function = work.back();
     work.pop_back();
-    forEachNodeOf(module, function, [&](Id<LirNode>, const LirNode& node) {
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> id) {
+      const LirNode& node = module.nodes[id];
       reach(referredFunction(module, node));
       if (!module.unwindBlock || !lirCallMaySuspend(module, node)) return;
       reach(module.unwindPushFunction);
@@ -91,7 +85,8 @@ void countCallSites(LirOptimizer& optimizer) {
     optimizer.facts[function].addressTaken = false;
   }
   for (Id<LirFunction> function : module.functions.ids()) {
-    forEachNodeOf(module, function, [&](Id<LirNode>, const LirNode& node) {
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> id) {
+      const LirNode& node = module.nodes[id];
       Id<LirFunction> referred = referredFunction(module, node);
       if (!referred) return;
       FunctionFacts& facts = optimizer.facts[referred];
@@ -110,8 +105,8 @@ void markOpaqueCallers(LirOptimizer& optimizer) {
     const LirFunction& function = module.functions[id];
     bool isOpaque =
         function.blocks.empty() || function.linkName.view().starts_with(runtimeFailurePrefix);
-    forEachNodeOf(module, id, [&](Id<LirNode> node, const LirNode& row) {
-      if (!isCall(row.kind)) return;
+    lirForEachNode(module, function, [&](Id<LirNode> node) {
+      if (!isCall(module.nodes[node].kind)) return;
       Id<LirFunction> callee = calleeFunction(optimizer, node);
       if (!callee || module.stackChecks) {
         isOpaque = true;

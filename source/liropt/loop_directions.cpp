@@ -96,10 +96,8 @@ bool separateDirections(LirOptimizer& optimizer) {
       return loop.blocks.size() <= maximumBlocks && findDirection(optimizer, loop, firstMark);
     });
     if (found == loops.end()) break;
-    const std::vector<int>& before = optimizer.graph.predecessors[size_t(found->header)];
-    int entry = *std::find_if(before.begin(), before.end(),
-                              [&](int block) { return !tree.dominates(found->header, block); });
-    splitLoop(optimizer, *found, entry, findDirection(optimizer, *found, firstMark));
+    splitLoop(optimizer, *found, findLoopEntry(optimizer, tree, *found),
+              findDirection(optimizer, *found, firstMark));
     changed = true;
   }
   return changed;

@@ -53,22 +53,12 @@ struct CurrentLoop {
 /// The block that leads into the loop and nowhere else; -1 when there is none and none can be made.
 int findPreheader(HoistState& state, const NaturalLoop& loop) {
   LirOptimizer& optimizer = state.optimizer;
-  int entry = -1;
-  for (int predecessor : optimizer.graph.predecessors[size_t(loop.header)]) {
-    if (state.tree.dominates(loop.header, predecessor)) continue;
-    if (entry >= 0) return -1;
-    entry = predecessor;
-  }
+  int entry = findLoopEntry(optimizer, state.tree, loop);
   if (entry < 0) return -1;
   Id<LirBlock> entryBlock = state.blockAt(entry);
   if (terminatorOf(optimizer, entryBlock, LirOpKind::Branch)) return entry;
-  Id<LirNode> choice = terminatorOf(optimizer, entryBlock, LirOpKind::ConditionalBranch);
-  if (!choice) return -1;
-  Id<LirBlock> header = state.blockAt(loop.header);
-  Id<LirBlock> preheader = newForwardingBlock(optimizer, header);
-  replaceTarget(optimizer, choice, header, preheader);
-  replacePhiBlocks(optimizer, header, entryBlock, preheader);
-  state.preheaders.push_back({preheader, entry});
+  if (!terminatorOf(optimizer, entryBlock, LirOpKind::ConditionalBranch)) return -1;
+  state.preheaders.push_back({splitEdge(optimizer, entryBlock, state.blockAt(loop.header)), entry});
   return state.blockCount() + int(state.preheaders.size()) - 1;
 }
 

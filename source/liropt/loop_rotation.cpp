@@ -199,12 +199,8 @@ bool splitExitEdges(LirOptimizer& optimizer, const DominatorTree& tree) {
         graph.predecessors[size_t(loop.exit)].size() == 1) {
       continue;
     }
-    Id<LirBlock> headerBlock = graph.blocks[size_t(header)];
-    Id<LirBlock> exit = graph.blocks[size_t(loop.exit)];
-    Id<LirBlock> between = newForwardingBlock(optimizer, exit);
-    replaceTarget(optimizer, blockTerminator(optimizer, headerBlock), exit, between);
-    replacePhiBlocks(optimizer, exit, headerBlock, between);
-    behind[size_t(header)] = between;
+    behind[size_t(header)] =
+        splitEdge(optimizer, graph.blocks[size_t(header)], graph.blocks[size_t(loop.exit)]);
     changed = true;
   }
   if (!changed) return false;

@@ -208,14 +208,12 @@ void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>
                                           {.isOnlyRead = true, .escapes = false});
     optimizer.facts[id].returnedParameter = findReturnedParameter(module, function);
     work.push_back(id);
-    for (Id<LirBlock> block : function.blocks) {
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        Id<LirFunction> callee = calleeFunction(optimizer, node);
-        if (callee && (state.callers[callee].empty() || state.callers[callee].back() != id)) {
-          state.callers[callee].push_back(id);
-        }
+    lirForEachNode(module, function, [&](Id<LirNode> node) {
+      Id<LirFunction> callee = calleeFunction(optimizer, node);
+      if (callee && (state.callers[callee].empty() || state.callers[callee].back() != id)) {
+        state.callers[callee].push_back(id);
       }
-    }
+    });
   }
   SideColumn<LirFunction, bool> isListed(module.functions.size(), true);
   while (!work.empty()) {

@@ -80,12 +80,9 @@ std::vector<Id<LirFunction>> functionsBottomUp(const LirOptimizer& optimizer) {
   auto enter = [&](Id<LirFunction> function) {
     if (std::exchange(visited[function], true)) return;
     Visit visit{.function = function};
-    for (Id<LirBlock> block : module.functions[function].blocks) {
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        Id<LirFunction> callee = calleeFunction(optimizer, node);
-        if (callee) visit.callees.push_back(callee);
-      }
-    }
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> node) {
+      if (Id<LirFunction> callee = calleeFunction(optimizer, node)) visit.callees.push_back(callee);
+    });
     stack.push_back(std::move(visit));
   };
   for (Id<LirFunction> root : module.functions.ids()) {
@@ -165,12 +162,10 @@ void dropNeedlessLocations(LirOptimizer& optimizer) {
   markOpaqueCallers(optimizer);
   LowIrModule& module = optimizer.module;
   for (const LirFunction& function : module.functions) {
-    for (Id<LirBlock> block : function.blocks) {
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        Id<LirFunction> callee = calleeFunction(optimizer, node);
-        if (callee && !optimizer.facts[callee].isOpaque) module.nodes[node].location = {};
-      }
-    }
+    lirForEachNode(module, function, [&](Id<LirNode> node) {
+      Id<LirFunction> callee = calleeFunction(optimizer, node);
+      if (callee && !optimizer.facts[callee].isOpaque) module.nodes[node].location = {};
+    });
   }
 }
 

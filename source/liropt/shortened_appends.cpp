@@ -566,7 +566,7 @@ void reserveAll(Writer& writer, const AppendState& state, std::span<const Append
   for (const AppendingLoop& list : lists) {
     int index = int(list.loop - state.loops.data());
     Id<LirBlock>& entry = entries[index];
-    if (!entry) entry = graph.blocks[size_t(entryOf(state, index))];
+    if (!entry) entry = graph.blocks[size_t(state.entryOf(index))];
     entry = reserveBefore(writer, list, entry);
   }
 }
@@ -605,7 +605,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   std::vector<std::vector<KeptState>> kept;
   std::vector<RoundsWithRoom> rounds(found.size());
   for (size_t i = 0; i < found.size(); i++) {
-    int entry = entryOf(state, int(found[i][0].loop - state.loops.data()));
+    int entry = state.entryOf(int(found[i][0].loop - state.loops.data()));
     Id<LirBlock> from = optimizer.graph.blocks[size_t(entry)];
     kept.push_back(found[i][0].hasRoom ? writeRounds(writer, found[i], from, rounds[i])
                                        : writeEntry(writer, found[i], from));

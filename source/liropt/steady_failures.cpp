@@ -105,19 +105,17 @@ std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& lo
 /// Runs the tests on the way from `entry` into the loop.
 void placeTests(LirOptimizer& optimizer, Id<LirBlock> entry, Id<LirBlock> header,
                 const std::vector<SteadyTest>& tests) {
-  std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   Id<LirBlock> next = newForwardingBlock(optimizer, header);
   replacePhiBlocks(optimizer, header, entry, next);
-  blocks.push_back(next);
+  std::vector<Id<LirBlock>> added{next};
   for (size_t i = tests.size(); i-- > 0;) {
     const auto& [condition, failure, failsWhenTrue] = tests[i];
     next = newBlock(optimizer, {newChoice(optimizer, condition, failsWhenTrue ? failure : next,
                                           failsWhenTrue ? next : failure)});
-    blocks.push_back(next);
+    added.push_back(next);
   }
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, next);
-  growNodeTables(optimizer);
-  setBlocks(optimizer, std::move(blocks));
+  addBlocks(optimizer, added);
 }
 
 }  // namespace

@@ -34,12 +34,10 @@ void findFixedFunctions(LirOptimizer& optimizer, ParameterUses& uses) {
                        id == optimizer.known.listReserve;  // new calls of it may come
   }
   for (const LirFunction& function : module.functions) {
-    for (Id<LirBlock> block : function.blocks) {
-      for (Id<LirNode> node : module.blocks[block].nodes) {
-        Id<LirFunction> callee = calleeFunction(optimizer, node);
-        if (callee && !callMatchesSignature(optimizer, node, callee)) uses.isFixed[callee] = true;
-      }
-    }
+    lirForEachNode(module, function, [&](Id<LirNode> node) {
+      Id<LirFunction> callee = calleeFunction(optimizer, node);
+      if (callee && !callMatchesSignature(optimizer, node, callee)) uses.isFixed[callee] = true;
+    });
   }
 }
 
@@ -50,23 +48,21 @@ void collectUses(LirOptimizer& optimizer, ParameterUses& uses, Id<LirFunction> i
     const LirNode& node = module.nodes[value];
     return node.kind == LirOpKind::Parameter ? node.immediate : -1;
   };
-  for (Id<LirBlock> block : module.functions[id].blocks) {
-    for (Id<LirNode> at : module.blocks[block].nodes) {
-      const LirNode& node = module.nodes[at];
-      Id<LirFunction> callee = calleeFunction(optimizer, at);
-      if (!callee || uses.isFixed[callee]) {
-        for (Id<LirNode> value : lirUsedValues(module, node)) {
-          if (int64_t index = parameterAt(value); index >= 0) uses.use(id, index);
-        }
-        continue;
+  lirForEachNode(module, module.functions[id], [&](Id<LirNode> at) {
+    const LirNode& node = module.nodes[at];
+    Id<LirFunction> callee = calleeFunction(optimizer, at);
+    if (!callee || uses.isFixed[callee]) {
+      for (Id<LirNode> value : lirUsedValues(module, node)) {
+        if (int64_t index = parameterAt(value); index >= 0) uses.use(id, index);
       }
-      std::span<const Id<LirNode>> arguments = lirOperands(module, node);
-      for (size_t i = 0; i < arguments.size(); i++) {
-        int64_t index = parameterAt(arguments[i]);
-        if (index >= 0) uses.sources[callee][i].push_back({id, index});
-      }
+      return;
     }
-  }
+    std::span<const Id<LirNode>> arguments = lirOperands(module, node);
+    for (size_t i = 0; i < arguments.size(); i++) {
+      int64_t index = parameterAt(arguments[i]);
+      if (index >= 0) uses.sources[callee][i].push_back({id, index});
+    }
+  });
 }
 
 /// Leaves those of the elements whose parameter is used.

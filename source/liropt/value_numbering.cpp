@@ -157,6 +157,17 @@ void keepSteady(const LirOptimizer& optimizer, const NaturalLoop& loop,
   }
 }
 
+/// The stack slot in which the address lies, at any distance from its start; none for others.
+Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
+  for (;;) {
+    const LirNode& node = nodeAt(optimizer, address);
+    if (node.kind == LirOpKind::StackSlot) return address;
+    Id<LirNode> argument = returnedArgument(optimizer, address);
+    if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) return {};
+    address = argument ? argument : node.a;
+  }
+}
+
 }  // namespace
 
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -193,21 +204,6 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
   return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, isMarked(node),
           isTyped(node), isStore && isHeaderStore(node)};
 }
-
-namespace {
-
-/// The stack slot in which the address lies, at any distance from its start; none for others.
-Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
-  for (;;) {
-    const LirNode& node = nodeAt(optimizer, address);
-    if (node.kind == LirOpKind::StackSlot) return address;
-    Id<LirNode> argument = returnedArgument(optimizer, address);
-    if (!argument && node.kind != LirOpKind::Offset && node.kind != LirOpKind::Add) return {};
-    address = argument ? argument : node.a;
-  }
-}
-
-}  // namespace
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
   const SplitAddress& to = store.address;

@@ -2,10 +2,9 @@
 """lists.py, used as `programs.py`: writes programs that keep records with texts in lists and choose among them, while
 they exchange, sort out and change the same records."""
 
-import random
 import sys
 
-from programs import main
+from programs import Writer, main
 
 START = """Pet:
     public name = "rex"
@@ -53,19 +52,11 @@ CHANGES = ['self.items[2].name = f"changed{i}"', "self.items[1] = self.items[2]"
 ROOM = 12  # for records in a list
 
 
-class Writer:
+class ListWriter(Writer):
     def __init__(self, seed):
-        self.random, self.lines, self.serial, self.functions = random.Random(seed), [], 0, []
+        super().__init__(seed)
+        self.functions = []
         self.records, self.lists = [], []  # local variables
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
 
     def new(self):
         self.serial += 1
@@ -231,4 +222,4 @@ class Writer:
         return "\n".join(self.lines) + "\n"
 
 
-sys.exit(main(Writer))
+sys.exit(main(ListWriter))

@@ -5,26 +5,22 @@ program must print the same and end with the same code. A program that differs s
 folder."""
 
 import os
-import random
 import shutil
 import subprocess
 import sys
 import tempfile
+
+from programs import Writer
 
 FUNCTIONS, RUNS = 30, 12
 LIMITS = [-9223372036854775808, -9223372036854775807, -4294967296, -2147483649, -2, -1, 0, 1, 2, 3, 5, 8, 9,
           2147483647, 4294967296, 4611686018427387904, 9223372036854775806, 9223372036854775807]
 
 
-class Writer:
+class LoopWriter(Writer):
     def __init__(self, seed):
-        self.random, self.lines, self.loops = random.Random(seed), [], 0
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
+        super().__init__(seed)
+        self.loops = 0
 
     def offset(self):
         return self.pick("", "", "", " + k", " - k", " + m", " + 1", " - 1", " + k - m", " + 9223372036854775807")
@@ -205,7 +201,7 @@ def main():
     first, count = [int(text) for text in (sys.argv[2:] + ["0", "3"][len(sys.argv) - 2:])]
     folder, failures, codes = tempfile.mkdtemp(prefix="rung-loops-"), 0, {}
     for seed in range(first, first + count):
-        writer = Writer(seed)
+        writer = LoopWriter(seed)
         source = f"{folder}/p{seed}.rg"
         with open(source, "w") as file:
             file.write(writer.program())

@@ -2,10 +2,9 @@
 """matrices.py, used as `programs.py`: writes programs that compute with floats side by side in records, arrays and
 lists, also in short loops, with numbers of every kind."""
 
-import random
 import sys
 
-from programs import main
+from programs import Writer, main
 
 FIELDS = ["x", "y", "z", "w"]
 START = """Cell:
@@ -38,19 +37,10 @@ ORDINARY = ["0.0", "1.0", "-1.5", "0.1", "3.0", "2.5", "0.75"]
 SPECIAL = ["-0.0", "1e300", "-1e300", "1e-310", "(0.0 / 0.0)", "(1.0 / 0.0)", "(-1.0 / 0.0)"]
 
 
-class Writer:
+class MatrixWriter(Writer):
     def __init__(self, seed):
-        self.random, self.lines, self.serial = random.Random(seed), [], 0
+        super().__init__(seed)
         self.counters, self.values = [], []
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
 
     def literal(self):
         return self.pick(*SPECIAL) if self.chance(0.06) else self.pick(*ORDINARY)
@@ -213,4 +203,4 @@ class Writer:
 
 
 if __name__ == "__main__":
-    sys.exit(main(Writer))
+    sys.exit(main(MatrixWriter))

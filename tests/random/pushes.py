@@ -2,23 +2,17 @@
 """pushes.py, used as `programs.py`: writes programs with loops that push to lists which they read, change and count
 meanwhile. Few of them leave a list."""
 
-import random
 import sys
 
-from programs import main
+from programs import Writer, main
 
 TYPES = {"int": "{}", "float": "float({})", "u8": "u8(({}) & 255)", "i32": "i32(({}) & 16777215)"}
 
 
-class Writer:
+class PushWriter(Writer):
     def __init__(self, seed):
-        self.random, self.lines, self.types = random.Random(seed), [], {}
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
+        super().__init__(seed)
+        self.types = {}
 
     def element(self):
         items = self.pick("xs", "xs", "ys")
@@ -83,4 +77,4 @@ class Writer:
         return "\n".join(self.lines) + "\n"
 
 
-sys.exit(main(Writer))
+sys.exit(main(PushWriter))

@@ -2,10 +2,9 @@
 """records.py, used as `programs.py`: writes programs whose functions hand records on, give them back and change the
 places that they came from."""
 
-import random
 import sys
 
-from programs import main
+from programs import Writer, main
 
 START = """Sheet:
     public cells = [0; {size}]
@@ -25,23 +24,15 @@ PART = """Part:
 """
 
 
-class Writer:
+class RecordWriter(Writer):
     def __init__(self, seed):
-        self.random, self.lines, self.locals, self.serial = random.Random(seed), [], [], 0
+        super().__init__(seed)
+        self.locals = []
         self.size = self.pick(2, 5, 17, 40)
         self.extra, self.extra_total = self.pick(*EXTRAS)
         # Name, owner, whether it gives back a record, and how many it takes.
         self.functions = [(f"f{i}", self.pick("Main", "Main", "Sheet"), self.chance(0.6), self.pick(1, 1, 2, 2, 3))
                           for i in range(self.random.randrange(3, 7))]
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
 
     def place(self, owner):
         """A record that can be changed."""
@@ -166,4 +157,4 @@ class Writer:
         return "\n".join(self.lines) + "\n"
 
 
-sys.exit(main(Writer))
+sys.exit(main(RecordWriter))

@@ -2,22 +2,12 @@
 """recursion.py, used as `programs.py`: writes programs with functions that call themselves while they read a list
 and a text, and change the list and a field. Many leave one of the two."""
 
-import random
 import sys
 
-from programs import main
+from programs import Writer, main
 
 
-class Writer:
-    def __init__(self, seed):
-        self.random, self.lines = random.Random(seed), []
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
-
+class RecursionWriter(Writer):
     def index(self):
         return self.pick("a", "b", "a % 3", "left", "a + 1", "0", "length(items) - 1", "(a * 5 + b) % 4")
 
@@ -82,4 +72,4 @@ class Writer:
         return "\n".join(self.lines) + "\n"
 
 
-sys.exit(main(Writer))
+sys.exit(main(RecursionWriter))
