@@ -181,13 +181,28 @@ bool isKeptAlive(const ReferenceState& state, Id<IrNode> candidate,
          isValueStable(state, source);
 }
 
+/// The type of the references that come from elsewhere, which the releases take. None when they
+/// differ: a record lies in another way in memory than one that may be missing.
+Id<Type> separateType(const ReferenceState& state, const HolderFlow& flow) {
+  std::vector<Id<Type>> types;
+  for (const auto& merge : flow.merges) types.push_back(currentLocalType(state, merge.value));
+  for (Id<IrNode> end : flow.ends) {
+    types.push_back(currentLocalType(state, irOperand(state.program, end, 0)));
+  }
+  Id<Type> whole = withoutNull(state.context, types[0]);
+  bool isSame = std::ranges::all_of(types, [&](Id<Type> type) {
+    return type == types[0] || (typeKindOf(state.context, whole) == TypeKind::Reference &&
+                                withoutNull(state.context, type) == whole);
+  });
+  return isSame ? types[0] : Id<Type>{};
+}
+
 /// The releases stay for the references that come from elsewhere: those stand in a local of their
 /// own, which is empty on the ways that come from the candidate.
-void separateReleases(ReferenceState& state, const HolderFlow& flow, Id<IrNode> candidate) {
+void separateReleases(ReferenceState& state, const HolderFlow& flow, Id<IrNode> candidate,
+                      Id<Type> type) {
   SourceLocation location = nodeOf(state, candidate).location;
-  Id<IrLocal> kept =
-      addIrLocal(state.program, state.currentFunction,
-                 currentLocalType(state, nodeOf(state, candidate).destination), Text());
+  Id<IrLocal> kept = addIrLocal(state.program, state.currentFunction, type, Text());
   state.localDefinitions.emplace_back();
   state.localUses.emplace_back();
   state.localMarks.emplace_back();
@@ -226,9 +241,14 @@ bool elideRetain(Search& search, Id<IrNode> candidate, bool mayMerge = true) {
   bool isPlain = hasPlainRelease(state, currentLocalType(state, target));
   if (!followHolder(state, flow, candidate, isPlain)) return false;
   auto isRelease = [&](Id<IrNode> id) { return nodeOf(state, id).kind == IrNodeKind::Release; };
-  if (!flow.merges.empty() && (!mayMerge || search.merges == maximumMerges ||
-                               !std::all_of(flow.ends.begin(), flow.ends.end(), isRelease))) {
-    return false;
+  Id<Type> separate;
+  if (!flow.merges.empty()) {
+    if (!mayMerge || search.merges == maximumMerges ||
+        !std::all_of(flow.ends.begin(), flow.ends.end(), isRelease)) {
+      return false;
+    }
+    separate = separateType(state, flow);
+    if (!separate) return false;
   }
   collectChanges(state, flow.range);
   if (!isKeptAlive(state, candidate, flow.range)) return false;
@@ -249,7 +269,7 @@ bool elideRetain(Search& search, Id<IrNode> candidate, bool mayMerge = true) {
     }
   } else {
     search.merges++;
-    separateReleases(state, flow, candidate);
+    separateReleases(state, flow, candidate, separate);
   }
   for (Id<IrLocal> alias : aliases) state.localMarks[size_t(alias.index)].isLent = true;
   return true;

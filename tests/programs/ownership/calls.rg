@@ -191,6 +191,16 @@ Calls:
         print(read.succeeded(), read.value(), read.error())
         print(holder.kind(" a "), holder.kind("z"), self.pick(true, "t"), self.pick(false, "t"))
 
+    kept(vector=Vector) -> null(Vector):
+        return vector
+
+    missing():
+        other = &Vector()
+        vectors = [Vector]
+        if vector := self.kept(vectors.get(5).or_default(*other)):
+            vector.label += "?"
+            print(vector, other.label)
+
     interfaces():
         names = [Named]
         names.push(Plain())
@@ -219,5 +229,6 @@ Calls:
         self.vectors()
         self.changes()
         self.results()
+        self.missing()
         self.interfaces()
         self.conditions()
