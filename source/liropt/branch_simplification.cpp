@@ -1,6 +1,5 @@
 #include <algorithm>
 #include <optional>
-#include <ranges>
 
 #include "liropt/compare_bounds.h"
 #include "liropt/passes.h"
@@ -191,7 +190,8 @@ bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t
   bool changed = false;
   // From the end: of many such blocks in a row, the last ones then lead past the others already.
   std::vector<int> order = reversePostOrder(graph.successors);
-  for (int position : std::views::reverse(order)) {
+  std::reverse(order.begin(), order.end());
+  for (int position : order) {
     Id<LirBlock> block = graph.blocks[size_t(position)];
     Choice choice = choiceOf(optimizer, block);
     if (!choice || fixed[size_t(position)] || nodesOf(optimizer, block).size() != 1) continue;
