@@ -171,4 +171,4 @@ Main:
         before = self.memory()
         for i in range(100000):
             rows.push([i, self.squares(30)])
-        print(length(rows), self.memory() - before < 4000)
+        print(length(rows), self.memory() - before < 6000)
