@@ -24,7 +24,7 @@ Id<LirNode> loadBits(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     valueType = valueType == Float64 ? Int64 : Int32;
     value = lirNewNode(module, LirOpKind::BitCast, valueType, value);
   }
-  return valueType == Int64 ? value : lirNewNode(module, LirOpKind::ZeroExtend, Int64, value);
+  return sizeOf(valueType) == 8 ? value : lirNewNode(module, LirOpKind::ZeroExtend, Int64, value);
 }
 
 /// The key in operand 1 in the form in which the library takes it, and the function for this form.

@@ -29,8 +29,8 @@ Main:
             resized = Films.resize(size, "wide")
             print(resized.result, resized.changed.width)
             watching = Films.watch(Watcher())
-            film = Films.open()
-            print(watching is watching, Films.minutes(film, 3), Films.frames([i32(1)], size, 2, 2).values)
+            films = ["first": Films.open()]
+            print(watching is watching, Films.minutes(films["first"], 3), Films.frames([i32(1)], size, 2, 2).values)
         else:
             print("no films")
         if Pictures.resolve():
