@@ -6,6 +6,18 @@
 // The passes that look at all functions of the module.
 namespace rung {
 
+/// Functions of the library that end the program.
+inline constexpr RuntimeFunction endingFunctions[] = {
+    RuntimeFunction::Fail,
+    RuntimeFunction::FailIndex,
+    RuntimeFunction::FailDivision,
+    RuntimeFunction::FailLibrary,
+    RuntimeFunction::FailLibraryFunction,
+    RuntimeFunction::FailStack,
+    RuntimeFunction::FailCompact,
+    RuntimeFunction::Exit,
+};
+
 /// Takes the bodies of functions that nothing refers to, but for `kept`.
 void removeUnreachableFunctions(LirOptimizer& optimizer,
                                 std::initializer_list<Id<LirFunction>> kept = {});

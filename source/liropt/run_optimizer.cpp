@@ -11,18 +11,6 @@ namespace {
 
 constexpr int recursiveRounds = 2;
 
-/// Functions of the library that end the program.
-constexpr RuntimeFunction endingFunctions[] = {
-    RuntimeFunction::Fail,
-    RuntimeFunction::FailIndex,
-    RuntimeFunction::FailDivision,
-    RuntimeFunction::FailLibrary,
-    RuntimeFunction::FailLibraryFunction,
-    RuntimeFunction::FailStack,
-    RuntimeFunction::FailCompact,
-    RuntimeFunction::Exit,
-};
-
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
