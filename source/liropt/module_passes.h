@@ -40,8 +40,8 @@ void removeUnusedParameters(LirOptimizer& optimizer);
 void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
-/// Finds the functions that read letters of texts and are called from loops or in circles.
-SideColumn<LirFunction, bool> findFrequentTextReaders(LirOptimizer& optimizer);
+/// Finds the functions that are called from loops or in circles, or from such functions.
+SideColumn<LirFunction, bool> findFrequentFunctions(LirOptimizer& optimizer);
 /// Lets functions work on the records of their callers instead of copies where nobody else can
 /// touch these meanwhile. Facts about parameters do not hold any more then.
 void shareRecordsWithCallers(LirOptimizer& optimizer);

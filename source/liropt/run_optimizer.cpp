@@ -232,11 +232,11 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
-  SideColumn<LirFunction, bool> readsTextsOften = findFrequentTextReaders(optimizer);
+  SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    finishFunction(optimizer, readsTextsOften[function] ? TextReads::All : TextReads::InLoops);
+    finishFunction(optimizer, isFrequent[function] ? TextReads::All : TextReads::InLoops);
   }
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
