@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "liropt/passes.h"
+#include "support/arithmetic.h"
 
 // A loop that reads what its last rounds have stored, as in `sums[i + 1] = sums[i] + value`, can
 // keep that in values in place of waiting for the memory.
@@ -41,7 +42,8 @@ MovingPlace readPlace(const LirOptimizer& optimizer, const SmallLoop& loop, Id<L
   const LirNode& index = nodeAt(optimizer, place.counter);
   if (index.kind == LirOpKind::Add && isIntConstant(optimizer, index.b)) {
     place.counter = index.a;
-    offset += signedConstant(optimizer, index.b) * place.stride;
+    offset =
+        addWrapping(offset, multiplyWrapping(signedConstant(optimizer, index.b), place.stride));
   }
   place.offset = offset;
   const LirNode& phi = nodeAt(optimizer, place.counter);
@@ -106,7 +108,7 @@ bool carryValues(LirOptimizer& optimizer, SmallLoop loop) {
 
   Id<LirNode> carried = store.a;  // what a round leaves to the one that comes so much later
   for (int64_t distance = 1; distance <= maximumDistance; distance++) {
-    place.offset -= place.stride;
+    place.offset = subtractWrapping(place.offset, place.stride);
     Id<LirNode> phi;
     for (Id<LirNode> id : nodes) {
       const LirNode& load = nodeAt(optimizer, id);

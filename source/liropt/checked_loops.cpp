@@ -48,8 +48,7 @@ struct LoopTest {
 /// come down by 1 in each round.
 struct CheckedLoop {
   LirOptimizer& optimizer;
-  std::vector<int> blocks{};
-  std::vector<uint8_t> contains{};
+  const NaturalLoop& natural;
   int entry = 0;
   int latch = 0;
   Id<LirBlock> header{};
@@ -66,20 +65,19 @@ struct CheckedLoop {
   std::vector<Id<LirNode>> otherConditions{};  // of all other ways out but the one at the end
 
   Id<LirBlock> blockAt(int position) const { return optimizer.graph.blocks[size_t(position)]; }
+  bool contains(int position) const { return isInLoop(natural, position); }
   bool holds(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
 };
 
 /// Marks the nodes of the loop and finds the one block before it. False when there are more.
-bool findEntry(CheckedLoop& loop, const NaturalLoop& found) {
+bool findEntry(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
-  loop.blocks = found.blocks;
-  loop.contains = markBlocks(optimizer, found);
-  markNodes(optimizer, found);
-  std::optional<LoopWays> ways = findLoopWays(optimizer, found);
+  markNodes(optimizer, loop.natural);
+  std::optional<LoopWays> ways = findLoopWays(optimizer, loop.natural);
   if (!ways) return false;
   loop.latch = ways->latch;
   loop.entry = ways->entry;
-  loop.header = loop.blockAt(found.header);
+  loop.header = loop.blockAt(loop.natural.header);
   Id<LirBlock> entry = loop.blockAt(loop.entry);
   return terminatorOf(optimizer, entry, LirOpKind::Branch) ||
          terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch);
@@ -116,8 +114,7 @@ bool findCounter(CheckedLoop& loop) {
   const LirNode& branch = nodeAt(optimizer, choice);
   const LirNode& test = nodeAt(optimizer, branch.a);
   if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      branch.target != loop.header ||
-      loop.contains[size_t(optimizer.blockPosition[branch.falseTarget])]) {
+      branch.target != loop.header || loop.contains(optimizer.blockPosition[branch.falseTarget])) {
     return false;
   }
   loop.exit = branch.falseTarget;
@@ -188,8 +185,8 @@ Id<LirNode> highestValue(CheckedLoop& loop, Id<LirNode> value) {
   }
 }
 
-/// False when the value is no steady index.
-bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
+/// False when the value is no steady index. Each sum in a sum has an addend of its own.
+bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index, int depth = 0) {
   const LirOptimizer& optimizer = loop.optimizer;
   const LirNode node = nodeAt(optimizer, value);
   if (isSteady(loop, value)) {
@@ -197,7 +194,8 @@ bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
     return int(index.addends.size()) <= maximumAddends;
   }
   if (node.kind == LirOpKind::Add) {
-    return readSum(loop, node.a, index) && readSum(loop, node.b, index);
+    return depth < maximumAddends && readSum(loop, node.a, index, depth + 1) &&
+           readSum(loop, node.b, index, depth + 1);
   }
   if (index.counter) return false;
   if (value == loop.counter) {
@@ -361,7 +359,7 @@ bool sortExits(CheckedLoop& loop, int position) {
   const LirOptimizer& optimizer = loop.optimizer;
   for (int successor : optimizer.graph.successors[size_t(position)]) {
     Id<LirBlock> outside = loop.blockAt(successor);
-    if (loop.contains[size_t(successor)] || (position == loop.latch && outside == loop.exit)) {
+    if (loop.contains(successor) || (position == loop.latch && outside == loop.exit)) {
       continue;
     }
     Id<LirBlock> block = loop.blockAt(position);
@@ -388,7 +386,7 @@ bool sortExits(CheckedLoop& loop, int position) {
 int nextInLoop(const CheckedLoop& loop, int position) {
   int next = -1;
   for (int successor : loop.optimizer.graph.successors[size_t(position)]) {
-    if (!loop.contains[size_t(successor)]) continue;
+    if (!loop.contains(successor)) continue;
     if (next >= 0) return -1;
     next = successor;
   }
@@ -408,14 +406,15 @@ bool isWorthCopy(const CheckedLoop& loop) {
                compareCode(test) == LirCompareCode::UnsignedLess;
       });
   size_t nodes = 0;
-  for (int block : loop.blocks) nodes += optimizer.module.blocks[loop.blockAt(block)].nodes.size();
+  for (int block : loop.natural.blocks)
+    nodes += optimizer.module.blocks[loop.blockAt(block)].nodes.size();
   return tests > 0 && (isComplete || nodes <= nodesForTest * tests);
 }
 
 /// False when the loop checks no index that it need not.
 bool findTests(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
-  for (int position : loop.blocks) {
+  for (int position : loop.natural.blocks) {
     for (Id<LirNode> id : nodesOf(optimizer, loop.blockAt(position))) {
       bool writes = nodeAt(optimizer, id).kind == LirOpKind::Store || fillsOwnSlot(optimizer, id) ||
                     mayWriteMemory(optimizer, id);
@@ -423,16 +422,19 @@ bool findTests(CheckedLoop& loop) {
     }
   }
   // As long as nothing but these tests can end the first round, what it loads can be loaded before.
-  std::vector<uint8_t> isSorted(loop.contains.size());
+  std::vector<int> sorted;
+  auto isSorted = [&sorted](int block) {
+    return std::find(sorted.begin(), sorted.end(), block) != sorted.end();
+  };
   int position = optimizer.blockPosition[loop.header];
-  while (position >= 0 && !isSorted[size_t(position)] && loop.otherConditions.empty()) {
+  while (position >= 0 && !isSorted(position) && loop.otherConditions.empty()) {
     noteSteadyLoads(loop, position);
-    isSorted[size_t(position)] = 1;
+    sorted.push_back(position);
     if (!sortExits(loop, position)) return false;
     position = nextInLoop(loop, position);
   }
-  for (int other : loop.blocks) {
-    if (!isSorted[size_t(other)] && !sortExits(loop, other)) return false;
+  for (int other : loop.natural.blocks) {
+    if (!isSorted(other) && !sortExits(loop, other)) return false;
   }
   return isWorthCopy(loop);
 }
@@ -647,7 +649,7 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
 
   std::vector<Id<LirBlock>> originals;
-  for (int position : loop.blocks) originals.push_back(loop.blockAt(position));
+  for (int position : loop.natural.blocks) originals.push_back(loop.blockAt(position));
   BlockCopies copies = copyBlocks(optimizer, originals);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, *copies.blocks.find(loop.header))) {
     replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
@@ -670,28 +672,23 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
 
 bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
   Set<Id<LirBlock>> seen;  // headers
-  bool changed = false;
-  for (int rounds = 0; rounds < maximumLoops; rounds++) {
-    buildBlockGraph(optimizer);
+  return changeLoops(optimizer, maximumLoops, [&] {
     joinLoopEntries(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
     LoopNest nest = findLoopNest(optimizer, loops);
-    bool found = false;
     for (size_t i = 0; i < loops.size(); i++) {
       const NaturalLoop& natural = loops[i];
       if (!seen.add(optimizer.graph.blocks[size_t(natural.header)]) || nest.hasInner[i] ||
           natural.blocks.size() > maximumBlocks) {
         continue;
       }
-      CheckedLoop loop{.optimizer = optimizer};
-      if (!findEntry(loop, natural) || !findCounter(loop) || !findTests(loop)) continue;
+      CheckedLoop loop{.optimizer = optimizer, .natural = natural};
+      if (!findEntry(loop) || !findCounter(loop) || !findTests(loop)) continue;
       seen.add(splitLoop(loop));
-      found = changed = true;
-      break;
+      return true;
     }
-    if (!found) break;
-  }
-  return changed;
+    return false;
+  });
 }
 
 }  // namespace rung

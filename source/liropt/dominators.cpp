@@ -23,6 +23,15 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
   return findLoops(tree, optimizer.graph.successors, optimizer.graph.predecessors);
 }
 
+bool changeLoops(LirOptimizer& optimizer, int maximumChanges,
+                 const std::function<bool()>& changeLoop) {
+  for (int count = 0; count < maximumChanges; count++) {
+    buildBlockGraph(optimizer);
+    if (!hasReturningEdge(optimizer.graph) || !changeLoop()) return count > 0;
+  }
+  return true;
+}
+
 std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer) {
   std::vector<uint8_t> inLoop(optimizer.graph.blocks.size());
   if (!hasReturningEdge(optimizer.graph)) return inLoop;
@@ -30,6 +39,10 @@ std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer) {
     for (int block : loop.blocks) inLoop[size_t(block)] = 1;
   }
   return inLoop;
+}
+
+bool isInLoop(const NaturalLoop& loop, int block) {
+  return std::find(loop.blocks.begin(), loop.blocks.end(), block) != loop.blocks.end();
 }
 
 std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop& loop) {
@@ -59,11 +72,8 @@ int findLoopEntry(const LirOptimizer& optimizer, const DominatorTree& tree,
 std::optional<LoopWays> findLoopWays(const LirOptimizer& optimizer, const NaturalLoop& loop) {
   const std::vector<int>& before = optimizer.graph.predecessors[size_t(loop.header)];
   if (before.size() != 2) return {};
-  auto isInside = [&loop](int block) {
-    return std::find(loop.blocks.begin(), loop.blocks.end(), block) != loop.blocks.end();
-  };
-  bool isFirstLatch = isInside(before[0]);
-  if (isFirstLatch == isInside(before[1])) return {};
+  bool isFirstLatch = isInLoop(loop, before[0]);
+  if (isFirstLatch == isInLoop(loop, before[1])) return {};
   return isFirstLatch ? LoopWays{before[1], before[0]} : LoopWays{before[0], before[1]};
 }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <functional>
 #include <optional>
 #include <vector>
 
@@ -16,9 +17,16 @@ bool hasReturningEdge(const BlockGraph& graph);
 DominatorTree computeDominators(const LirOptimizer& optimizer);
 std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const DominatorTree& tree);
 
+/// Calls `changeLoop` with an up-to-date graph until it finds no loop to change, but only so often.
+/// Returns whether it changed any.
+bool changeLoops(LirOptimizer& optimizer, int maximumChanges,
+                 const std::function<bool()>& changeLoop);
+
 /// Marks the blocks that belong to a loop.
 std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
 
+/// Reads the list of its blocks.
+bool isInLoop(const NaturalLoop& loop, int block);
 /// Marks the blocks of one loop.
 std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop& loop);
 /// Gives all nodes of the loop a new mark, which is `lastMark`.

@@ -7,13 +7,23 @@
 namespace rung {
 namespace {
 
+/// A node of the function, or none.
+struct Place {
+  int block = -1;
+  int node = 0;  // in the block
+};
+
+struct ValuePlaces {
+  Place made{};                // only of what may be a next value
+  std::vector<Place> users{};  // the last one in each block
+};
+
 struct CounterState {
   LirOptimizer& optimizer;
   DominatorTree tree;
-  int32_t firstMark = 0;  // the mark of a node is this and the position of its block
-  Map<Id<LirNode>, std::vector<int>> users{};  // the blocks that use what may be a next value
-
-  int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
+  std::vector<NaturalLoop> loops{};
+  LoopNest nest{};
+  Map<Id<LirNode>, ValuePlaces> places{};  // of phis and what may be a next value
 };
 
 /// Where a round ends.
@@ -22,54 +32,44 @@ struct RoundEnd {
   int latch = 0;  // the last one that does anything
 };
 
-bool uses(const LirOptimizer& optimizer, Id<LirNode> user, Id<LirNode> value) {
-  for (Id<LirNode> used : lirUsedValues(optimizer.module, nodeAt(optimizer, user))) {
-    if (used == value) return true;
-  }
-  return false;
-}
-
 bool isNextCounter(const LirOptimizer& optimizer, Id<LirNode> value) {
   const LirNode& sum = nodeAt(optimizer, value);
   return sum.kind == LirOpKind::Add && nodeAt(optimizer, sum.a).kind == LirOpKind::Phi &&
          isIntConstant(optimizer, sum.b);
 }
 
-void findUsers(CounterState& state) {
-  for (int block = 0; block < state.optimizer.graph.size(); block++) {
-    for (Id<LirNode> node : nodesAt(state.optimizer, block)) {
-      for (Id<LirNode> value :
-           lirUsedValues(state.optimizer.module, nodeAt(state.optimizer, node))) {
-        if (!isNextCounter(state.optimizer, value)) continue;
-        state.users.add(value, {});
-        std::vector<int>& blocks = state.users[value];
-        if (blocks.empty() || blocks.back() != block) blocks.push_back(block);
+void findPlaces(CounterState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
+    for (int i = 0; i < int(nodes.size()); i++) {
+      Id<LirNode> node = nodes[size_t(i)];
+      if (isNextCounter(optimizer, node)) state.places[node].made = {block, i};
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, node))) {
+        bool isCounter = nodeAt(optimizer, value).kind == LirOpKind::Phi;
+        if (!isCounter && !isNextCounter(optimizer, value)) continue;
+        std::vector<Place>& users = state.places[value].users;
+        if (users.empty() || users.back().block != block) users.emplace_back();
+        users.back() = {block, i};
       }
     }
   }
 }
 
 /// Whether the round uses the counter behind its next value, which nothing behind the loop needs.
-bool needsBoth(const CounterState& state, const NaturalLoop& loop, Id<LirNode> counter,
-               Id<LirNode> next) {
-  int place = state.positionOf(next);
-  bool isUsedBehind = false;
-  std::vector<uint8_t> contains = markBlocks(state.optimizer, loop);
-  for (int block : loop.blocks) {
-    if (block == place || !state.tree.dominates(place, block)) continue;
-    for (Id<LirNode> node : nodesAt(state.optimizer, block)) {
-      isUsedBehind = isUsedBehind || uses(state.optimizer, node, counter);
-    }
-  }
-  const std::vector<Id<LirNode>>& own = nodesAt(state.optimizer, place);
-  isUsedBehind = isUsedBehind || std::any_of(std::find(own.begin(), own.end(), next) + 1, own.end(),
-                                             [&](Id<LirNode> node) {
-                                               return uses(state.optimizer, node, counter);
-                                             });
-  const std::vector<int>* users = state.users.find(next);
-  return isUsedBehind && users != nullptr &&
-         std::all_of(users->begin(), users->end(),
-                     [&contains](int block) { return contains[size_t(block)] != 0; });
+bool needsBoth(const CounterState& state, int loop, Id<LirNode> counter, Id<LirNode> next) {
+  const ValuePlaces* nextPlaces = state.places.find(next);
+  if (nextPlaces == nullptr || nextPlaces->made.block < 0) return false;
+  Place made = nextPlaces->made;
+  auto isInRound = [&](Place user) { return state.nest.isInLoop(user.block, loop); };
+  auto isBehind = [&](Place user) {
+    return user.block == made.block ? user.node > made.node
+                                    : state.tree.dominates(made.block, user.block);
+  };
+  const std::vector<Place>& users = state.places.find(counter)->users;
+  return std::any_of(users.begin(), users.end(),
+                     [&](Place user) { return isInRound(user) && isBehind(user); }) &&
+         std::all_of(nextPlaces->users.begin(), nextPlaces->users.end(), isInRound);
 }
 
 /// Computes the next value again before the test at the end of the round.
@@ -98,10 +98,13 @@ bool separateNextCounters(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   const BlockGraph& graph = optimizer.graph;
   if (!hasReturningEdge(graph)) return false;
-  CounterState state{optimizer, computeDominators(optimizer), markPlaces(optimizer)};
-  findUsers(state);
+  CounterState state{optimizer, computeDominators(optimizer)};
+  state.loops = findLoops(optimizer, state.tree);
+  state.nest = findLoopNest(optimizer, state.loops);
+  findPlaces(state);
   bool changed = false;
-  for (const NaturalLoop& loop : findLoops(optimizer, state.tree)) {
+  for (size_t i = 0; i < state.loops.size(); i++) {
+    const NaturalLoop& loop = state.loops[i];
     for (int back : graph.predecessors[size_t(loop.header)]) {
       if (!state.tree.dominates(loop.header, back)) continue;
       const std::vector<int>& before = graph.predecessors[size_t(back)];
@@ -114,7 +117,7 @@ bool separateNextCounters(LirOptimizer& optimizer) {
       for (Id<LirNode> phi : std::vector(phis.begin(), phis.end())) {
         Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
         if (!isNextCounter(optimizer, next) || nodeAt(optimizer, next).a != phi ||
-            state.positionOf(next) < 0 || !needsBoth(state, loop, phi, next)) {
+            !needsBoth(state, int(i), phi, next)) {
           continue;
         }
         separateNext(optimizer, end, phi, next);

@@ -14,7 +14,6 @@ constexpr int maximumLoops = 8;  // in a function
 Id<LirNode> findDirection(const LirOptimizer& optimizer, const NaturalLoop& loop,
                           int32_t firstMark) {
   const BlockGraph& graph = optimizer.graph;
-  std::vector<uint8_t> contains = markBlocks(optimizer, loop);
   std::vector<Id<LirNode>> asked;
   for (int block : loop.blocks) {
     Id<LirNode> choice =
@@ -26,9 +25,8 @@ Id<LirNode> findDirection(const LirOptimizer& optimizer, const NaturalLoop& loop
     if (compare.kind != LirOpKind::IntCompare ||
         compareCode(compare) != LirCompareCode::SignedGreater ||
         !isConstant(optimizer, compare.b, 0) ||
-        contains[size_t(optimizer.mark[condition] - firstMark)] ||
-        !std::all_of(next.begin(), next.end(),
-                     [&](int way) { return contains[size_t(way)] != 0; })) {
+        isInLoop(loop, optimizer.mark[condition] - firstMark) ||
+        !std::all_of(next.begin(), next.end(), [&loop](int way) { return isInLoop(loop, way); })) {
       continue;
     }
     if (std::find(asked.begin(), asked.end(), condition) != asked.end()) return condition;
@@ -84,23 +82,19 @@ void splitLoop(LirOptimizer& optimizer, const NaturalLoop& loop, int entry, Id<L
 }  // namespace
 
 bool separateDirections(LirOptimizer& optimizer) {
-  bool changed = false;
-  for (int count = 0; count < maximumLoops; count++) {
-    buildBlockGraph(optimizer);
-    if (!hasReturningEdge(optimizer.graph)) break;
+  return changeLoops(optimizer, maximumLoops, [&optimizer] {
     joinLoopEntries(optimizer);
     int32_t firstMark = markPlaces(optimizer);
     DominatorTree tree = computeDominators(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
-    auto found = std::find_if(loops.begin(), loops.end(), [&](const NaturalLoop& loop) {
-      return loop.blocks.size() <= maximumBlocks && findDirection(optimizer, loop, firstMark);
-    });
-    if (found == loops.end()) break;
-    splitLoop(optimizer, *found, findLoopEntry(optimizer, tree, *found),
-              findDirection(optimizer, *found, firstMark));
-    changed = true;
-  }
-  return changed;
+    for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
+      if (loop.blocks.size() > maximumBlocks) continue;
+      Id<LirNode> direction = findDirection(optimizer, loop, firstMark);
+      if (!direction) continue;
+      splitLoop(optimizer, loop, findLoopEntry(optimizer, tree, loop), direction);
+      return true;
+    }
+    return false;
+  });
 }
 
 }  // namespace rung

@@ -177,21 +177,16 @@ void splitLoop(LirOptimizer& optimizer, const SplitLoop& loop) {
 }  // namespace
 
 bool separateQuietRounds(LirOptimizer& optimizer) {
-  bool changed = false;
-  for (int count = 0; count < maximumLoops; count++) {
-    buildBlockGraph(optimizer);
-    if (!hasReturningEdge(optimizer.graph)) break;
+  return changeLoops(optimizer, maximumLoops, [&optimizer] {
     FunctionRounds rounds = readFunction(optimizer);
-    SplitLoop split;
     for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
-      split = examineLoop(rounds, loop);
-      if (!split.quiet.empty()) break;
+      SplitLoop split = examineLoop(rounds, loop);
+      if (split.quiet.empty()) continue;
+      splitLoop(optimizer, split);
+      return true;
     }
-    if (split.quiet.empty()) break;
-    splitLoop(optimizer, split);
-    changed = true;
-  }
-  return changed;
+    return false;
+  });
 }
 
 }  // namespace rung

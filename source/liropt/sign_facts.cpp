@@ -234,7 +234,7 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
     case LirOpKind::UnsignedRemainder: return number >= 1 ? number : -1;
     case LirOpKind::SignedDivide: {
       int64_t a = number >= 1 ? boundOf(node.a) : -1;
-      return a < 1 ? a : (a - 1) / number + 1;
+      return a < 0 ? a : (a - 1) / number + 1;
     }
     case LirOpKind::Add: {
       int64_t a = boundOf(node.a);

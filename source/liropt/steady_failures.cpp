@@ -59,12 +59,7 @@ int meetingPoint(const LirOptimizer& optimizer, const std::vector<int>& rank, in
 /// Takes the steady tests out of the loop that run in its first round before anything else happens.
 std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& loop,
                                   const std::vector<int>& rank) {
-  optimizer.lastMark++;
-  for (int block : loop.blocks) {
-    for (Id<LirNode> node : nodesAt(optimizer, block)) {
-      optimizer.mark[node] = optimizer.lastMark;
-    }
-  }
+  markNodes(optimizer, loop);
   auto isInLoop = [&](Id<LirBlock> block) {
     return optimizer.mark[nodesOf(optimizer, block).back()] == optimizer.lastMark;
   };
@@ -122,31 +117,22 @@ void placeTests(LirOptimizer& optimizer, Id<LirBlock> entry, Id<LirBlock> header
 
 bool hoistSteadyFailures(LirOptimizer& optimizer) {
   Set<Id<LirBlock>> seen;  // headers
-  bool changed = false;
-  for (int round = 0; round < maximumLoops; round++) {
-    buildBlockGraph(optimizer);
+  return changeLoops(optimizer, maximumLoops, [&] {
     DominatorTree tree = computeDominators(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
     std::vector<int> rank(optimizer.graph.blocks.size());
     for (size_t i = 0; i < tree.order.size(); i++) rank[size_t(tree.order[i])] = int(i);
-    bool found = false;
-    for (const NaturalLoop& loop : loops) {
+    for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
       if (!seen.add(header)) continue;
-      std::vector<int> entries = optimizer.graph.predecessors[size_t(loop.header)];
-      std::erase_if(entries, [&loop](int block) {
-        return std::find(loop.blocks.begin(), loop.blocks.end(), block) != loop.blocks.end();
-      });
-      if (entries.size() != 1) continue;
+      int entry = findLoopEntry(optimizer, tree, loop);
+      if (entry < 0) continue;
       std::vector<SteadyTest> tests = takeTests(optimizer, loop, rank);
       if (tests.empty()) continue;
-      placeTests(optimizer, optimizer.graph.blocks[size_t(entries[0])], header, tests);
-      found = changed = true;
-      break;
+      placeTests(optimizer, optimizer.graph.blocks[size_t(entry)], header, tests);
+      return true;
     }
-    if (!found) break;
-  }
-  return changed;
+    return false;
+  });
 }
 
 }  // namespace rung

@@ -63,28 +63,29 @@ bool waitsForRound(const LirOptimizer& optimizer, Id<LirNode> phi) {
   return true;
 }
 
-/// Takes the sum apart where nobody else needs what lies between. Two shifts may turn a value
-/// together.
-void collectTerms(const SumState& state, Id<LirNode> sum, const std::vector<Id<LirNode>>& before,
-                  Terms& found) {
+/// Takes the sum apart where nobody else needs what lies between, and it stands in the same block.
+/// Two shifts may turn a value together. False when there are too many terms.
+bool collectTerms(const SumState& state, Id<LirNode> sum, Terms& found, size_t depth = 0) {
   const LirNode& node = nodeAt(state.optimizer, sum);
   for (Id<LirNode> value : {node.a, node.b}) {
     const LirNode& inner = nodeAt(state.optimizer, value);
     bool isPart =
         inner.kind == node.kind && inner.type == node.type && state.uses[value] == 1 &&
         !(isShift(nodeAt(state.optimizer, inner.a)) && isShift(nodeAt(state.optimizer, inner.b))) &&
-        std::find(before.rbegin(), before.rend(), value) != before.rend();
-    if (isPart) {
-      collectTerms(state, value, before, found);
-      found.sums.push_back(value);
-    } else {
+        state.optimizer.mark[value] == state.optimizer.lastMark;
+    if (!isPart) {
       found.terms.push_back(value);
+      continue;
     }
+    if (depth == maximumTerms || !collectTerms(state, value, found, depth + 1)) return false;
+    found.sums.push_back(value);
   }
+  return found.terms.size() <= maximumTerms;
 }
 
-/// `before` are the nodes of the block before the sum. The parts of the sum move to their end.
-bool orderSum(SumState& state, Id<LirNode> sum, std::vector<Id<LirNode>>& before) {
+/// The nodes of the block have the last mark. The parts of the sum are added to `ordered` again:
+/// they have to stand right before it now.
+bool orderSum(SumState& state, Id<LirNode> sum, std::vector<Id<LirNode>>& ordered) {
   LirOptimizer& optimizer = state.optimizer;
   const LirNode& node = nodeAt(optimizer, sum);
   if (!isOrderFree(node) || state.wait[sum] == 0) return false;
@@ -93,8 +94,7 @@ bool orderSum(SumState& state, Id<LirNode> sum, std::vector<Id<LirNode>>& before
     if (user.kind == node.kind && user.type == node.type) return false;  // which takes it apart
   }
   Terms found;
-  collectTerms(state, sum, before, found);
-  if (found.sums.empty() || found.terms.size() > maximumTerms) return false;
+  if (!collectTerms(state, sum, found) || found.sums.empty()) return false;
   std::vector<std::pair<int32_t, size_t>> order;
   for (Id<LirNode> term : found.terms) order.emplace_back(state.wait[term], order.size());
   std::sort(order.begin(), order.end());
@@ -108,18 +108,26 @@ bool orderSum(SumState& state, Id<LirNode> sum, std::vector<Id<LirNode>>& before
   if (wait >= state.wait[sum]) return false;
   // Constants stand behind other terms.
   if (isIntConstant(optimizer, terms[0])) std::swap(terms[0], terms[1]);
-  std::erase_if(before, [&found](Id<LirNode> id) {
-    return std::find(found.sums.begin(), found.sums.end(), id) != found.sums.end();
-  });
   found.sums.push_back(sum);
   for (size_t i = 0; i < found.sums.size(); i++) {
     LirNode& part = nodeAt(optimizer, found.sums[i]);
     part.a = i == 0 ? terms[0] : found.sums[i - 1];
     part.b = terms[i + 1];
     state.wait[found.sums[i]] = waitOf(state, found.sums[i]);
-    if (found.sums[i] != sum) before.push_back(found.sums[i]);
+    if (found.sums[i] != sum) ordered.push_back(found.sums[i]);
   }
   return true;
+}
+
+/// Leaves each node where it comes last.
+void removeMoved(LirOptimizer& optimizer, std::vector<Id<LirNode>>& nodes) {
+  int32_t seen = ++optimizer.lastMark;
+  auto kept = nodes.end();
+  for (auto next = nodes.end(); next != nodes.begin();) {
+    Id<LirNode> node = *--next;
+    if (std::exchange(optimizer.mark[node], seen) != seen) *--kept = node;
+  }
+  nodes.erase(nodes.begin(), kept);
 }
 
 }  // namespace
@@ -145,6 +153,8 @@ bool orderSums(LirOptimizer& optimizer) {
     if (loop < 0) continue;
     bool isHeader = loops[size_t(loop)].header == block;
     std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
+    optimizer.lastMark++;
+    for (Id<LirNode> id : nodes) optimizer.mark[id] = optimizer.lastMark;
     std::vector<Id<LirNode>> ordered;
     for (Id<LirNode> id : nodes) {
       bool isRoundPhi = isHeader && nodeAt(optimizer, id).kind == LirOpKind::Phi;
@@ -152,6 +162,7 @@ bool orderSums(LirOptimizer& optimizer) {
       changed |= orderSum(state, id, ordered);
       ordered.push_back(id);
     }
+    if (ordered.size() > nodes.size()) removeMoved(optimizer, ordered);
     nodes = std::move(ordered);
   }
   return changed;
