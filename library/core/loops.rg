@@ -39,7 +39,8 @@ extend Runtime:
             self.rt_fail("the chunk size must be at least 1", location)
         return (count - 1) / size + 1 if count > 0 else 0
 
-    # A list that lies in the buffer of the other one.
+    # A list that lies in the buffer of the other one. It has no room of its own, which tells others to leave the
+    # elements where they are.
     rt_loop_chunk(list=int, index=int, size=int, count=int) -> int:
         chunk = self.new_list(Memory.load_i64(list + ListObject.element))
         start = index * size
@@ -47,7 +48,6 @@ extend Runtime:
         data = Memory.load_i64(list + ListObject.data) + start * self.element_size(list)
         Memory.store_64(chunk + ListObject.data, data)
         Memory.store_64(chunk + ListObject.count, chunk_count)
-        Memory.store_64(chunk + ListObject.capacity, chunk_count)
         return chunk
 
     # Who still holds the chunk keeps a copy.
@@ -56,7 +56,6 @@ extend Runtime:
         count = Memory.load_i64(chunk + ListObject.count)
         Memory.store_64(chunk + ListObject.data, 0)
         Memory.store_64(chunk + ListObject.count, 0)
-        Memory.store_64(chunk + ListObject.capacity, 0)
         if Memory.load_i64(chunk) > 1 and count > 0:
             self.set_capacity(chunk, count)
             copy = Memory.load_i64(chunk + ListObject.data)

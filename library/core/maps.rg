@@ -87,8 +87,7 @@ extend Runtime:
 
     # Multiples, dates and pointers differ in few bits; each of these shall count in the lowest.
     spread_word(value=int) -> int:
-        product = (value ^ (value >> 32 & 0xffffffff)) * -0x61c8864680b583eb
-        return product ^ (product >> 32 & 0xffffffff)
+        return self.hash_step(value ^ (value >> 32 & 0xffffffff))
 
     hash_words(start=int, size=int) -> int:
         hash = size
@@ -160,7 +159,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
                 if Memory.load_i64(entry) == hash:
                     return entry
             at = at + 1 & mask
@@ -178,7 +177,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * Memory.load_u32(map + MapObject.entry_size)
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
                     if own == text or self.rt_string_equals(own, text):
@@ -488,7 +487,7 @@ extend Runtime:
         Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
 
     rt_map_keys(map=int) -> int:
-        return self.collect_column(map, Memory.load_i64(map + MapObject.key), 8)
+        return self.collect_column(map, Memory.load_i64(map + MapObject.key), MapEntry.key)
 
     rt_map_values(map=int) -> int:
         return self.collect_column(map, Memory.load_i64(map + MapObject.value), self.value_offset(map))
@@ -511,7 +510,7 @@ extend Runtime:
         return Memory.load_i64(Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)) != 0
 
     rt_map_entry_key(map=int, position=int) -> int:
-        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map) + 8
+        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map) + MapEntry.key
 
     rt_map_entry_value(map=int, position=int) -> int:
         entry = Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)

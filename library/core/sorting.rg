@@ -22,7 +22,7 @@ extend Runtime:
         if Memory.load_u8(element + TypeDescription.key_kind) == KeyKind.number:
             self.rt_keep_for_outside(list)
         self.clear_words(list + ListObject.count, list + ListObject.size)
-        sorted = self.sort_values(element, data, count)
+        sorted = self.sort_values(element, data, count, capacity)
 
         # What the program's own code has added meanwhile comes behind.
         added = Memory.load_i64(list + ListObject.data)
@@ -36,18 +36,26 @@ extend Runtime:
 
     # Gives the buffer in which the sorted values lie, and frees the other. Only numbers may change theirs: a
     # function may be at work on a record where it stands.
-    sort_values(element=int, data=int, count=int) -> int:
+    sort_values(element=int, data=int, count=int, capacity=int) -> int:
         order = self.new_order(element)
         source = data
         if not self.is_sorted(order, data, count):
-            target = self.rt_memory_alloc(count * Memory.load_i64(order + SortOrder.size))
+            size = count * Memory.load_i64(order + SortOrder.size)
+            target = self.rt_memory_alloc(size)
             source = self.sort_either_way(order, data, target, count)
-            if source != data and Memory.load_i64(order + SortOrder.kind) != KeyKind.number:
-                Memory.copy_memory(data, target, count * Memory.load_i64(order + SortOrder.size))
-                source = data
-            self.rt_memory_free(data + target - source)
+            can_move = Memory.load_i64(order + SortOrder.kind) == KeyKind.number and capacity > 0
+            source = self.keep_one_buffer(data, source, target, size, can_move)
         self.rt_memory_free(order)
         return source
+
+    # The sorted values lie in `data` or in `spare`.
+    keep_one_buffer(data=int, sorted=int, spare=int, size=int, can_move=bool) -> int:
+        kept = sorted
+        if sorted != data and not can_move:
+            Memory.copy_memory(data, sorted, size)
+            kept = data
+        self.rt_memory_free(data + spare - kept)
+        return kept
 
     new_order(element=int) -> int:
         order = self.rt_memory_alloc(SortOrder.record_size)
@@ -250,9 +258,10 @@ extend Runtime:
             spare = self.rt_memory_alloc(count * 8)
             Memory.copy_memory(spare + numbers * 8, data + numbers * 8, (count - numbers) * 8)
             sorted = self.sort_floats(order, data, spare, numbers)
+            capacity = Memory.load_i64(list + ListObject.capacity)
+            sorted = self.keep_one_buffer(data, sorted, spare, count * 8, capacity > 0)
             Memory.store_64(list + ListObject.data, sorted)
-            Memory.store_64(list + ListObject.capacity, count)
-            self.rt_memory_free(data + spare - sorted)
+            Memory.store_64(list + ListObject.capacity, min(capacity, count))
         self.rt_memory_free(order)
 
     # By their bits, turned so that they have the order of whole numbers.

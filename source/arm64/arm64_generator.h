@@ -57,7 +57,6 @@ struct Arm64Generator : FunctionPlan {
   Arm64Emitter emitter;
 
   // For the whole module.
-  int64_t functionAlignment = 16;
   GrowthThunks growthThunks{};
   BlockRoutines blockRoutines{};
   FloatPool floatPool{};
@@ -66,6 +65,7 @@ struct Arm64Generator : FunctionPlan {
   FunctionColumn<bool> extendsSign{allocator.nodes};  // loads that do so because a user wants it
 
   // The current function.
+  int64_t functionAlignment = 16;
   int32_t outgoingBytes = 0;  // of the arguments at the end of the frame
   bool hasFrame = true;
   bool framesCalls = false;      // there is none but around calls

@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "lir/function_nodes.h"
 #include "liropt/passes.h"
 #include "liropt/tracked_slots.h"
 
@@ -47,8 +46,7 @@ struct PairedValue {
 struct PairState {
   LirOptimizer& optimizer;
   SlotState slots{optimizer};
-  FunctionNodes rows{};
-  FunctionColumn<PairedValue> values{rows};
+  FunctionColumn<PairedValue> values{optimizer.functionNodes};
 
   // The current block.
   std::vector<Id<LirNode>> nodes{};
@@ -420,7 +418,7 @@ bool pairBlock(PairState& state, Id<LirBlock> block) {
 
 bool pairFloats(LirOptimizer& optimizer) {
   PairState state{optimizer};
-  state.rows.moveTo(optimizer.module, optimizer.function);
+  optimizer.functionNodes.moveTo(optimizer.module, optimizer.function);
   state.values.restart({});
   buildBlockGraph(optimizer);
   forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.values[value].uses++; });

@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <vector>
 
+#include "lir/function_nodes.h"
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_verifier.h"
 #include "support/map.h"
@@ -115,6 +116,7 @@ struct LirOptimizer {
   Column<LirNode, Id<LirNode>> replacement{};     // none: the node stands for itself
   Column<LirNode, int32_t> mark{};                // work space of one pass at a time
   int32_t lastMark = 0;                           // so that `mark` need not be cleared
+  FunctionNodes functionNodes{};                  // for the columns of one pass at a time
   std::vector<Id<LirNode>> newConstants{};        // stand in no block yet
   Set<Id<LirNode>> privateSlots{};                // see `findPrivateSlots`
   int64_t passCount = 0;                          // over all functions

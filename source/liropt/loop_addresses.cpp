@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "lir/function_nodes.h"
 #include "liropt/passes.h"
 
 namespace rung {
@@ -8,8 +7,7 @@ namespace {
 
 struct AddressState {
   LirOptimizer& optimizer;
-  FunctionNodes nodes{};
-  FunctionColumn<int32_t> uses{nodes};
+  FunctionColumn<int32_t> uses{optimizer.functionNodes};
 
   bool isInLoop(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
 };
@@ -53,7 +51,7 @@ bool splitLoopAddresses(LirOptimizer& optimizer) {
   });
   LowIrModule& module = optimizer.module;
   AddressState state{optimizer};
-  state.nodes.moveTo(module, optimizer.function);
+  optimizer.functionNodes.moveTo(module, optimizer.function);
   state.uses.restart(0);
   forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.uses[value]++; });
   std::vector<uint8_t> isDone(size_t(optimizer.graph.size()));

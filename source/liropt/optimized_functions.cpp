@@ -16,7 +16,8 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   // Everything from the current function on is work space.
   [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds,
                                 copiesSearches, graph, blockPosition, replacement, mark, lastMark,
-                                newConstants, privateSlots, passCount, places] = optimizer;
+                                functionNodes, newConstants, privateSlots, passCount, places] =
+      optimizer;
   const auto& [rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, thresholds, verifyPasses,
                lastPass] = options;
   for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, verifyPasses}) {

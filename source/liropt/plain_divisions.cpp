@@ -1,7 +1,6 @@
 #include <algorithm>
 #include <cstdlib>
 
-#include "lir/function_nodes.h"
 #include "liropt/passes.h"
 
 namespace rung {
@@ -16,9 +15,8 @@ constexpr int64_t maximumFactor = int64_t(1) << 32;
 /// Where the pass stands in the function.
 struct DivisionState {
   LirOptimizer& optimizer;
-  std::vector<Id<LirBlock>> blocks{};  // up to the current one
-  FunctionNodes nodes{};
-  FunctionColumn<int32_t> uses{nodes};  // before the pass
+  std::vector<Id<LirBlock>> blocks{};                     // up to the current one
+  FunctionColumn<int32_t> uses{optimizer.functionNodes};  // before the pass
 };
 
 /// "a / b" and "a % b" with all that takes care of the signs.
@@ -430,7 +428,7 @@ Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value)
 
 bool branchToPlainDivisions(LirOptimizer& optimizer) {
   DivisionState state{optimizer};
-  state.nodes.moveTo(optimizer.module, optimizer.function);
+  optimizer.functionNodes.moveTo(optimizer.module, optimizer.function);
   state.uses.restart(0);
   forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.uses[value]++; });
   for (Id<LirBlock> first : currentBlocks(optimizer)) {

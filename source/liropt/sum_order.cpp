@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "lir/function_nodes.h"
 #include "liropt/passes.h"
 
 // Rounds of a loop that compute with the results of the last round can start all the rest before.
@@ -13,11 +12,10 @@ constexpr size_t maximumTerms = 16;
 
 struct SumState {
   LirOptimizer& optimizer;
-  FunctionNodes nodes{};
-  FunctionColumn<int32_t> uses{nodes};
-  FunctionColumn<Id<LirNode>> user{nodes};  // the last one
+  FunctionColumn<int32_t> uses{optimizer.functionNodes};
+  FunctionColumn<Id<LirNode>> user{optimizer.functionNodes};  // the last one
   /// How long the value has to wait for the last round. 0: not at all.
-  FunctionColumn<int32_t> wait{nodes};
+  FunctionColumn<int32_t> wait{optimizer.functionNodes};
 };
 
 /// A sum of more than two terms, or a bit operation on them.
@@ -141,7 +139,7 @@ bool orderSums(LirOptimizer& optimizer) {
   std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
   LoopNest nest = findLoopNest(optimizer, loops);
   SumState state{optimizer};
-  state.nodes.moveTo(optimizer.module, optimizer.function);
+  optimizer.functionNodes.moveTo(optimizer.module, optimizer.function);
   state.uses.restart(0);
   state.user.restart({});
   state.wait.restart(0);

@@ -234,7 +234,10 @@ bool isSound(const CompiledUnit& unit) {
     if (symbol.offset < 0 || symbol.offset > sizes[int(symbol.section)]) return false;
   }
   for (const EmittedFunction& function : module.functions) {
-    if (!std::has_single_bit(uint64_t(function.alignment))) return false;
+    if (function.start < 0 || function.end < function.start || function.end > sizes[0] ||
+        function.alignment < 1 || !std::has_single_bit(uint64_t(function.alignment))) {
+      return false;
+    }
   }
   for (const ObjectRelocation& relocation : module.relocations) {
     int64_t size = sizes[int(relocation.section)];

@@ -73,6 +73,11 @@ TEST(LinkJob, RefusesDamagedUnits) {
       for (const ObjectRelocation& relocation : unit->module.relocations) {
         EXPECT_LT(size_t(relocation.target.index), unit->symbols.size());
       }
+      for (const EmittedFunction& function : unit->module.functions) {
+        EXPECT_GE(function.start, 0);
+        EXPECT_LE(function.end, 8);
+        EXPECT_GE(function.alignment, 1);
+      }
     }
   }
 }

@@ -47,9 +47,9 @@ struct X64Generator : FunctionPlan {
   GrowthThunks growthThunks{};
   BlockRoutines blockRoutines{};
   FloatPool floatPool{};
-  int64_t functionAlignment = 16;
 
   // The current function.
+  int64_t functionAlignment = 16;
   std::vector<TableFixup> tableFixups{};
   std::vector<int64_t> tableAddressFields{};  // of the instructions that load addresses of tables
   int64_t checkJump = -1;                     // field of the jump to the growth stub

@@ -39,9 +39,9 @@ struct X86Generator : FunctionPlan {
   // For the whole module.
   FloatPool floatPool{};
   Id<LirFunction> routines[int(X86Routine::Last) + 1]{};
-  int64_t functionAlignment = 1;
 
   // The current function.
+  int64_t functionAlignment = 1;
   SideColumn<LirNode, bool> needsUpperHalf{};  // of integers with 64 bits
   int32_t argumentBytes = 0;                   // that it removes when it returns
   int32_t neededBytes = 0;                     // of the stack, the arguments of its calls included

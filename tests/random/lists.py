@@ -201,7 +201,7 @@ class ListWriter(Writer):
         self.line(2, f"return {self.place()}")
         self.functions.append(name)
 
-    def program(self):
+    def write(self):
         field, filling, part = self.pick(*FIELDS)
         self.lines = START.format(field=field and "\n    " + field, filling=filling and "\n        " + filling, part=part,
                                   change=self.pick(*CHANGES)).splitlines()
@@ -219,7 +219,6 @@ class ListWriter(Writer):
         for items in ("self.items", "self.others"):
             self.line(2, f"for item in {items}:")
             self.line(3, "print(item.name, item.town, item.age, item.sum())")
-        return "\n".join(self.lines) + "\n"
 
 
 sys.exit(main(ListWriter))

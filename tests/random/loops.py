@@ -131,7 +131,7 @@ class LoopWriter(Writer):
         for text in self.random.sample(["made.push(0)", "weights.push(0.0)", "bytes.push(u8(9))", "made.push(-1)", "text += \"x\""], self.pick(1, 1, 2, 3)):
             self.line(depth + 1, text)
 
-    def program(self):
+    def write(self):
         self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
         self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n    word = \"some words\"\n")
         self.line(0, """    init(size=int):
@@ -179,7 +179,6 @@ class LoopWriter(Writer):
             self.line(2, f"if numbers[0] == {number}:")
             self.line(3, f"result = work.loop{number}(a, b, k, m, other, work.{self.pick('xs', 'ys')}, maybe)")
         self.line(2, "print(result, work.all(), other)")
-        return "\n".join(self.lines) + "\n"
 
     def arguments(self, number):
         near = lambda: str(self.random.randrange(-1, 11))

@@ -172,7 +172,7 @@ class MatrixWriter(Writer):
         self.line(2, "result.small[n] += f32(k)")
         self.line(2, "return result")
 
-    def program(self):
+    def write(self):
         self.lines = START.splitlines()
         names = [f"f{i}" for i in range(4)]
         for name in names:
@@ -199,8 +199,6 @@ class MatrixWriter(Writer):
         self.line(2, "for row in self.rows:")
         self.line(3, "for value in row:")
         self.line(4, "self.number(value)")
-        return "\n".join(self.lines) + "\n"
 
 
-if __name__ == "__main__":
-    sys.exit(main(MatrixWriter))
+sys.exit(main(MatrixWriter))

@@ -713,6 +713,10 @@ class Writer:
     def line(self, depth, text):
         self.lines.append("    " * depth + text)
 
+    def program(self):
+        self.write()
+        return "\n".join(self.lines) + "\n"
+
 
 def main(writer):
     """`writer` makes a program from its seed."""

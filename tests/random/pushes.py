@@ -64,7 +64,7 @@ class PushWriter(Writer):
             self.line(3, f"s = (s * 31 + {'value' if self.types[items] == 'int' else 'int(value)'}) % 1000003")
         self.line(2, "return s * 100 + length(xs) + length(ys)")
 
-    def program(self):
+    def write(self):
         self.line(0, "Main:")
         names = [f"f{number}" for number in range(10)]
         for name in names:
@@ -74,7 +74,6 @@ class PushWriter(Writer):
         for n in (0, 1, 5, 40):
             for name in names:
                 self.line(2, f"print(self.{name}(length(args) + {n}, given))")
-        return "\n".join(self.lines) + "\n"
 
 
 sys.exit(main(PushWriter))

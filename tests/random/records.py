@@ -129,7 +129,7 @@ class RecordWriter(Writer):
         self.line(2, f"return {answer}")
         self.line(0, "")
 
-    def program(self):
+    def write(self):
         self.lines = (PART + "\n" if "part" in self.extra else "").splitlines()
         self.lines += START.format(size=self.size, extra=self.extra, extra_total=self.extra_total).splitlines()
         for function in self.functions:
@@ -154,7 +154,6 @@ class RecordWriter(Writer):
             self.line(2, "print(local.total(), self.sheet.total(), self.other.total())")
         self.line(2, "for sheet in self.sheets:")
         self.line(3, "print(sheet.total(), sheet.cells, i)")
-        return "\n".join(self.lines) + "\n"
 
 
 sys.exit(main(RecordWriter))

@@ -60,7 +60,7 @@ class RecursionWriter(Writer):
             self.line(3, f"return {self.result(name, type)}")
         self.line(2, f"return {self.result(name, type)}")
 
-    def program(self):
+    def write(self):
         self.line(0, "Main:")
         self.line(1, "total = 0")
         self.function("search")
@@ -69,7 +69,6 @@ class RecursionWriter(Writer):
         for text in ("abcab", "aébaé", "aaaaaaaaaa"):
             a, b, left = (self.random.randrange(*limits) for limits in ((3,), (4,), (3, 10)))
             self.line(2, f'print(self.search({a}, {b}, {left}, "{text}", items), self.total, items)')
-        return "\n".join(self.lines) + "\n"
 
 
 sys.exit(main(RecursionWriter))

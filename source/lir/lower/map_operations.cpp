@@ -97,9 +97,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
 void lowerMapGet(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> map = operandType(state, node, 0);
-  Id<Type> type = node.destination ? destinationType(state, node) : node.type;
-  Id<LirNode> slot = node.destination ? destinationSlot(state, node) : newValueSlot(state, type);
-  storeZero(state, slot, type);
+  auto [type, slot] = startNullableResult(state, node);
   Id<LirNode> entry = findMapEntry(state, node);
   branchOn(module, isNotNull(state, entry), [&] {
     Id<Type> value = state.context.types[map].second;

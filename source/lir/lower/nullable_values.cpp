@@ -29,16 +29,21 @@ Id<LirNode> nullablePayloadAddress(CodegenState& state, Id<Type> type, Id<LirNod
   return lirAddOffset(state.module, address, nullableElementAlignment(state, type));
 }
 
+NullableResult startNullableResult(CodegenState& state, const IrNode& node) {
+  NullableResult result;
+  result.type = node.destination ? destinationType(state, node) : node.type;
+  result.slot = node.destination ? destinationSlot(state, node) : newValueSlot(state, result.type);
+  storeZero(state, result.slot, result.type);
+  return result;
+}
+
 void callRuntimeIntoNullable(CodegenState& state, const IrNode& node, RuntimeFunction function,
                              LirValues arguments) {
-  LowIrModule& module = state.module;
-  Id<Type> type = node.destination ? destinationType(state, node) : node.type;
-  Id<LirNode> slot = node.destination ? destinationSlot(state, node) : newValueSlot(state, type);
-  storeZero(state, slot, type);
+  auto [type, slot] = startNullableResult(state, node);
   std::vector<Id<LirNode>> all(arguments.begin(), arguments.end());
   all.push_back(nullablePayloadAddress(state, type, slot));
   Id<LirNode> isPresent = callRuntimeFunction(state, function, all, node.location);
-  if (!isNullAtZero(state, type)) lirStore(module, Int8, isPresent, slot);
+  if (!isNullAtZero(state, type)) lirStore(state.module, Int8, isPresent, slot);
 }
 
 }  // namespace rung

@@ -4,11 +4,8 @@
 #include "model/type_queries.h"
 
 namespace rung {
-namespace {
 
 using enum LirValueType;
-
-}  // namespace
 
 bool isNoValue(const CodegenState& state, Id<Type> type) {
   return !type || typeKindOf(state.context, type) == TypeKind::Nothing;

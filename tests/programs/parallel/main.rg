@@ -30,6 +30,10 @@ Work:
     double_all(values=[int]):
         for i in range(length(values)):
             values[i] *= 2
+    sort_all(values=[int]):
+        values.sort()
+    sort_floats(values=[float]):
+        values.sort()
     labels(reading=&Reading) -> string:
         return reading.labels[1]
     write(n=int) -> int:
@@ -112,6 +116,14 @@ Main:
         print(parallel [Work.total(chunk) for chunk in numbers.chunks(2)])
         parallel [Work.double_all(chunk) for chunk in numbers.chunks(2)]
         print(numbers)
+        mixed = [int]
+        halves = [float]
+        for i in range(80):
+            mixed.push(i * 37 % 80)
+            halves.push(float(i * 37 % 80) / 2.0)
+        parallel [Work.sort_all(chunk) for chunk in mixed.chunks(40)]
+        parallel [Work.sort_floats(chunk) for chunk in halves.chunks(40)]
+        print(mixed[0], mixed[39], mixed[40], mixed[79], halves[0], halves[39], halves[40], halves[79])
         print(parallel [Work.total(group) for group in numbers.groups([[0, 4], [1]])])
         cells = [Cell(1), Cell(2), Cell(3)]
         parallel [cell.grow(i) for i, cell in cells.indexed()]

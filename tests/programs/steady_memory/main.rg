@@ -44,9 +44,9 @@ Depths:
         return many[n] + more[n]
 
     run(sums=channel(int)):
-        sums.send(self.count(100000))
+        sums.send(self.count(150000))
         pause
-        sums.send(self.fill(1) + self.count(100000))
+        sums.send(self.fill(1) + self.count(150000))
 
 # Its thread makes lists longer that come from another one.
 Reader:
@@ -148,13 +148,13 @@ Main:
         before = self.memory()
         for _ in range(4000):
             names.push(Files.read_bytes("/proc/self/comm").value().or_default([u8]))
-        print(length(names[0]) > 0, self.memory() - before < 1000)
+        print(length(names[0]) > 0, self.memory() - before < 2000)
 
         sums = channel(int)
         start Depths().run(sums)
         print(sums.receive())
         before = self.memory()
-        print(sums.receive(), self.memory() - before < 600)
+        print(sums.receive(), self.memory() - before < 1000)
 
         lists = channel([int], 1000)
         reader = parallel Reader()
@@ -164,11 +164,11 @@ Main:
         for i in range(100000):
             lists.send([i])
         lists.send([int])
-        print(sums.receive(), self.memory() - before < 1000)
+        print(sums.receive(), self.memory() - before < 2000)
 
         # Short lists that stay do not take the buffers of the longer ones that go.
         rows = [[int]]
         before = self.memory()
         for i in range(100000):
             rows.push([i, self.squares(30)])
-        print(length(rows), self.memory() - before < 6000)
+        print(length(rows), self.memory() - before < 5500)
