@@ -1,19 +1,26 @@
 #include "iropt/live_range.h"
 
-#include <algorithm>
-
 namespace rung {
 namespace {
+
+struct LiveBlock {
+  uint64_t liveAtStart = 0;
+  bool isPending = false;
+};
 
 struct LiveSearch {
   const ReferenceState& state;
   LiveRange& range;
   Map<Id<IrLocal>, uint64_t> bits{};
-  std::vector<uint64_t> liveAtStart{};  // by block
+  Map<int32_t, LiveBlock> blocks{};  // that the search has met
 
+  uint64_t liveAtStart(int32_t block) const {
+    const LiveBlock* known = blocks.find(block);
+    return known == nullptr ? 0 : known->liveAtStart;
+  }
   uint64_t liveAtEnd(int32_t block) const {
     uint64_t live = 0;
-    for (int32_t next : state.successors[size_t(block)]) live |= liveAtStart[size_t(next)];
+    for (int32_t next : state.successors[size_t(block)]) live |= liveAtStart(next);
     return live;
   }
 };
@@ -50,13 +57,9 @@ uint64_t walkBack(LiveSearch& search, int32_t block, bool collects) {
 bool findLiveRange(const ReferenceState& state, HolderFlow& flow, LiveRange& range) {
   if (range.locals.size() > LiveRange::mostLocals) return false;
   LiveSearch search{state, range};
-  search.liveAtStart.resize(state.successors.size());
   std::vector<int32_t> pending;
-  std::vector<bool> isPending(state.successors.size());
   auto open = [&](int32_t block) {
-    if (isPending[size_t(block)]) return;
-    isPending[size_t(block)] = true;
-    pending.push_back(block);
+    if (!std::exchange(search.blocks[block].isPending, true)) pending.push_back(block);
   };
   uint64_t bit = 1;
   for (Id<IrLocal> local : range.locals) {
@@ -64,23 +67,18 @@ bool findLiveRange(const ReferenceState& state, HolderFlow& flow, LiveRange& ran
     bit <<= 1;
     for (Id<IrNode> use : state.localUses[size_t(local.index)]) open(state.nodeBlock[use]);
   }
-  std::vector<bool> isMet(state.successors.size());
   while (!pending.empty()) {
     int32_t block = pending.back();
     pending.pop_back();
-    isPending[size_t(block)] = false;
-    isMet[size_t(block)] = true;
+    search.blocks[block].isPending = false;
     flow.stepsLeft -= int64_t(irBlockNodes(state.program, state.currentFunction, block).size());
     if (flow.stepsLeft < 0) return false;
     uint64_t live = walkBack(search, block, false);
-    if (live == search.liveAtStart[size_t(block)]) continue;
-    search.liveAtStart[size_t(block)] = live;
+    if (std::exchange(search.blocks[block].liveAtStart, live) == live) continue;
     for (int32_t before : state.predecessors[size_t(block)]) open(before);
   }
-  for (int32_t block = 0; block < int32_t(isMet.size()); block++) {
-    if (isMet[size_t(block)]) walkBack(search, block, true);
-  }
-  range.readsZero |= search.liveAtStart[0] != 0;
+  for (const auto& row : search.blocks) walkBack(search, row.key, true);
+  range.readsZero |= search.liveAtStart(0) != 0;
   return true;
 }
 

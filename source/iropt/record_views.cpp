@@ -13,7 +13,7 @@ namespace {
 
 constexpr int fewestFields = 9;  // fewer numbers are better read once
 
-enum class Decision : uint8_t { Open, View, Place };
+enum class Decision : uint8_t { Open, Possible, View, Place };
 
 struct ViewSearch {
   ReferenceState& state;
@@ -75,7 +75,7 @@ bool isScratch(const ReferenceState& state, Id<IrLocal> local) {
 bool canBeView(ViewSearch& search, Id<IrLocal> local) {
   ReferenceState& state = search.state;
   Decision& decision = search.decisions[size_t(local.index)];
-  if (decision != Decision::Open) return false;
+  if (decision != Decision::Open) return decision == Decision::Possible;
   Id<Type> type = currentLocalType(state, local);
   const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
   const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
@@ -88,40 +88,44 @@ bool canBeView(ViewSearch& search, Id<IrLocal> local) {
                     return isCopy(kind) || kind == IrNodeKind::Load || kind == IrNodeKind::Default;
                   }) &&
       std::all_of(uses.begin(), uses.end(), [&](Id<IrNode> id) { return onlyReads(search, id); });
-  if (!fits) decision = Decision::Place;
+  decision = fits ? Decision::Possible : Decision::Place;
   return fits;
 }
 
-/// Goes from the local to all that it is copied from or to.
+/// Goes from the local to all that it is copied from or to, until there are too many.
 ViewGroup findGroup(ViewSearch& search, Id<IrLocal> first, bool followsChoices) {
   ReferenceState& state = search.state;
   ViewGroup group{{first}};
+  auto isTooLarge = [&] { return group.locals.size() > LiveRange::mostLocals; };
   auto meet = [&](Id<IrLocal> local) {
     if (std::find(group.locals.begin(), group.locals.end(), local) != group.locals.end())
       return true;
-    if (!canBeView(search, local) || (!followsChoices && !findSoleDefinition(state, local)))
+    if ((!followsChoices && !findSoleDefinition(state, local)) || !canBeView(search, local))
       return false;
     group.locals.push_back(local);
     return true;
   };
-  for (size_t i = 0; i < group.locals.size() && i <= LiveRange::mostLocals; i++) {
+  for (size_t i = 0; i < group.locals.size(); i++) {
     auto local = size_t(group.locals[i].index);
     for (Id<IrNode> id : state.localDefinitions[local]) {
+      if (isTooLarge()) return group;
       IrNodeKind kind = search.node(id).kind;
       if (kind == IrNodeKind::Load) group.loads.push_back(id);
       if (isCopy(kind) && !meet(search.source(id))) group.originals.push_back(search.source(id));
     }
     for (Id<IrNode> id : state.localUses[local]) {
+      if (isTooLarge()) return group;
       if (isCopy(search.node(id).kind)) meet(search.node(id).destination);
     }
   }
   return group;
 }
 
-/// The addresses through which the records are read.
+/// Adds the addresses through which the records are read, unless there are too many.
 void addAddresses(const ViewSearch& search, std::vector<Id<IrLocal>>& locals) {
-  for (size_t i = 0; i < locals.size() && i <= LiveRange::mostLocals; i++) {
+  for (size_t i = 0; i < locals.size(); i++) {
     for (Id<IrNode> id : search.state.localUses[size_t(locals[i].index)]) {
+      if (locals.size() > LiveRange::mostLocals) return;
       IrNodeKind kind = search.node(id).kind;
       if (kind != IrNodeKind::LocalAddress && kind != IrNodeKind::FieldAddress &&
           kind != IrNodeKind::ElementAddress) {
@@ -147,8 +151,9 @@ bool staysInPlace(ViewSearch& search, Id<IrLocal> address) {
     if (node.kind == IrNodeKind::LocalAddress) {
       // What a view shows may move when the view is of no use any more.
       Decision& decision = search.decisions[size_t(base.index)];
-      if (decision == Decision::Open) decision = Decision::Place;
-      return decision == Decision::Place && !state.writtenLocals.contains(base);
+      if (decision == Decision::View) return false;
+      decision = Decision::Place;
+      return !state.writtenLocals.contains(base);
     }
     if (node.kind == IrNodeKind::ElementAddress &&
         analysisTypeKind(state, node.type) != TypeKind::Array) {
@@ -228,7 +233,7 @@ void makeRecordViews(ReferenceState& state, HolderFlow& flow) {
       break;
     }
     Decision& decision = search.decisions[size_t(local.index)];
-    if (decision == Decision::Open) decision = Decision::Place;
+    if (decision != Decision::View) decision = Decision::Place;
   }
 }
 

@@ -65,14 +65,6 @@ class SingleUses {
   int32_t once_ = 0;
 };
 
-/// Keeps the graph up to date when an edge of `source` is led elsewhere.
-void moveEdge(BlockGraph& graph, int source, int from, int to) {
-  std::vector<int>& successors = graph.successors[size_t(source)];
-  std::replace(successors.begin(), successors.end(), from, to);
-  std::erase(graph.predecessors[size_t(from)], source);
-  graph.predecessors[size_t(to)].push_back(source);
-}
-
 /// The second test of a range: a block that holds nothing but a compare with an upper bound.
 struct InnerTest {
   Choice choice;

@@ -64,6 +64,13 @@ void buildBlockGraph(LirOptimizer& optimizer) {
   }
 }
 
+void moveEdge(BlockGraph& graph, int source, int from, int to) {
+  std::vector<int>& successors = graph.successors[size_t(source)];
+  std::replace(successors.begin(), successors.end(), from, to);
+  std::erase(graph.predecessors[size_t(from)], source);
+  graph.predecessors[size_t(to)].push_back(source);
+}
+
 int64_t signedConstant(const LirOptimizer& optimizer, Id<LirNode> constant) {
   const LirNode& node = nodeAt(optimizer, constant);
   return truncateSigned(node.immediate, bitsOf(node.type));

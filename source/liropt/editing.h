@@ -12,6 +12,8 @@ void growNodeTables(LirOptimizer& optimizer);
 /// Reads the edges between the blocks of the current function. A conditional branch whose targets
 /// are the same becomes a plain one.
 void buildBlockGraph(LirOptimizer& optimizer);
+/// Keeps the graph up to date when an edge of `source` is led elsewhere.
+void moveEdge(BlockGraph& graph, int source, int from, int to);
 void setCurrentFunction(LirOptimizer& optimizer, Id<LirFunction> function);
 /// Replaces the blocks of the current function.
 void setBlocks(LirOptimizer& optimizer, std::vector<Id<LirBlock>> blocks);

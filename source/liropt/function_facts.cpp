@@ -126,53 +126,33 @@ void markOpaqueCallers(LirOptimizer& optimizer) {
   }
 }
 
-SideColumn<LirFunction, bool> findFrequentTextReaders(LirOptimizer& optimizer) {
-  struct Caller {
-    Id<LirFunction> function{};
-    size_t block = 0;  // its position
-  };
+SideColumn<LirFunction, bool> findFrequentFunctions(LirOptimizer& optimizer) {
   const LowIrModule& module = optimizer.module;
-  SideColumn<LirFunction, bool> found(module.functions.size(), false);
-  if (!optimizer.known.stringAt) return found;
-  SideColumn<LirFunction, std::vector<Caller>> callers(module.functions.size(), {});
+  SideColumn<LirFunction, bool> isFrequent(module.functions.size(), true);
+  SideColumn<LirFunction, int64_t> callsLeft(module.functions.size(), 0);  // that may run often
+  for (const LirFunction& function : module.functions) {
+    lirForEachNode(module, function, [&](Id<LirNode> node) {
+      if (Id<LirFunction> callee = calleeFunction(optimizer, node)) callsLeft[callee]++;
+    });
+  }
+  std::vector<Id<LirFunction>> seldom;
   for (Id<LirFunction> function : module.functions.ids()) {
-    const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
-    for (size_t block = 0; block < blocks.size(); block++) {
-      for (Id<LirNode> node : module.blocks[blocks[block]].nodes) {
-        if (Id<LirFunction> callee = calleeFunction(optimizer, node)) {
-          callers[callee].push_back({function, block});
-        }
+    if (callsLeft[function] == 0) seldom.push_back(function);
+  }
+  while (!seldom.empty()) {
+    setCurrentFunction(optimizer, seldom.back());
+    seldom.pop_back();
+    isFrequent[optimizer.function] = false;
+    std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
+    for (int block = 0; block < optimizer.graph.size(); block++) {
+      if (inLoop[size_t(block)]) continue;
+      for (Id<LirNode> node : nodesAt(optimizer, block)) {
+        Id<LirFunction> callee = calleeFunction(optimizer, node);
+        if (callee && --callsLeft[callee] == 0) seldom.push_back(callee);
       }
     }
   }
-  SideColumn<LirFunction, std::vector<uint8_t>> loopBlocks(module.functions.size(), {});
-  auto isInLoop = [&](const Caller& caller) {
-    std::vector<uint8_t>& inLoop = loopBlocks[caller.function];
-    if (inLoop.empty()) {
-      setCurrentFunction(optimizer, caller.function);
-      buildBlockGraph(optimizer);
-      inLoop = findLoopBlocks(optimizer);
-    }
-    return inLoop[caller.block] != 0;
-  };
-  auto runsOften = [&](Id<LirFunction> reader) {
-    Set<Id<LirFunction>> known;
-    std::vector<Id<LirFunction>> work{reader};
-    while (!work.empty()) {
-      Id<LirFunction> function = work.back();
-      work.pop_back();
-      for (const Caller& caller : callers[function]) {
-        bool isCircle = caller.function == reader || caller.function == function;
-        if (isCircle || isInLoop(caller)) return true;
-        if (known.add(caller.function)) work.push_back(caller.function);
-      }
-    }
-    return false;
-  };
-  for (const Caller& reader : callers[optimizer.known.stringAt]) {
-    if (!found[reader.function]) found[reader.function] = runsOften(reader.function);
-  }
-  return found;
+  return isFrequent;
 }
 
 }  // namespace rung

@@ -35,6 +35,21 @@ struct Program {
   Id<LirNode> equal(Id<LirNode> a, int64_t b) {
     return lirIntCompare(module, LirCompareCode::Equal, a, number(b));
   }
+  /// An integer in a stack slot, which passes turn into values.
+  Id<LirNode> variable(int64_t start) {
+    Id<LirNode> slot = lirNewStackSlot(module, 8, 8);
+    lirStore(module, int64Type, number(start), slot);
+    return slot;
+  }
+  Id<LirNode> value(Id<LirNode> variable) { return lirLoad(module, int64Type, variable); }
+  void change(Id<LirNode> variable, LirOpKind kind, Id<LirNode> operand) {
+    lirStore(module, int64Type, binary(kind, value(variable), operand), variable);
+  }
+  /// The address of an element of 8 bytes.
+  Id<LirNode> element(Id<LirNode> elements, Id<LirNode> index) {
+    return lirNewNode(module, LirOpKind::Offset, LirValueType::Pointer, elements,
+                      binary(LirOpKind::Multiply, index, number(8)));
+  }
   void begin(Id<LirBlock> block) { module.currentBlock = block; }
   void optimize(const LirOptimizerOptions& options = {}) {
     EXPECT_EQ(verifyLowIr(module), "");
@@ -51,6 +66,17 @@ struct Program {
       }
     }
     return found;
+  }
+  /// How many nodes of the kind stand in the only loop.
+  int64_t countInLoop(LirOpKind kind) {
+    BlockEdges successors = blockSuccessors(module, function);
+    BlockEdges predecessors = reversedEdges(successors);
+    std::vector<NaturalLoop> loops =
+        findLoops(computeDominators(successors, predecessors), successors, predecessors);
+    EXPECT_EQ(loops.size(), 1U);
+    int64_t count = 0;
+    for (size_t block : find(kind)) count += std::ranges::count(loops.at(0).blocks, int(block));
+    return count;
   }
 };
 
@@ -136,32 +162,22 @@ TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
   Id<LirNode> limit = p.parameter(0);
   Id<LirNode> a = p.parameter(1);
   Id<LirNode> b = p.parameter(2);
-  Id<LirNode> count = lirNewStackSlot(p.module, 8, 8);
-  lirStore(p.module, int64Type, p.number(0), count);
+  Id<LirNode> count = p.variable(0);
   Id<LirBlock> test = lirNewBlock(p.module);
   Id<LirBlock> body = lirNewBlock(p.module);
   Id<LirBlock> end = lirNewBlock(p.module);
   lirBranch(p.module, test);
   p.begin(test);
-  lirCondBranch(p.module, p.less(lirLoad(p.module, int64Type, count), limit), body, end);
+  lirCondBranch(p.module, p.less(p.value(count), limit), body, end);
   p.begin(body);
-  Id<LirNode> step = p.binary(LirOpKind::Multiply, a, b);
-  lirStore(p.module, int64Type, p.binary(LirOpKind::Add, lirLoad(p.module, int64Type, count), step),
-           count);
+  p.change(count, LirOpKind::Add, p.binary(LirOpKind::Multiply, a, b));
   lirBranch(p.module, test);
   p.begin(end);
-  lirReturn(p.module, lirLoad(p.module, int64Type, count));
+  lirReturn(p.module, p.value(count));
   p.optimize();
 
   EXPECT_TRUE(p.find(LirOpKind::StackSlot).empty());
-  BlockEdges successors = blockSuccessors(p.module, p.function);
-  BlockEdges predecessors = reversedEdges(successors);
-  std::vector<NaturalLoop> loops =
-      findLoops(computeDominators(successors, predecessors), successors, predecessors);
-  ASSERT_EQ(loops.size(), 1U);
-  for (size_t block : p.find(LirOpKind::Multiply)) {
-    EXPECT_EQ(std::count(loops[0].blocks.begin(), loops[0].blocks.end(), int(block)), 0);
-  }
+  EXPECT_EQ(p.countInLoop(LirOpKind::Multiply), 0);
 }
 
 TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
@@ -190,40 +206,24 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
     };
     Id<LirNode> record = pointer("record");
     Id<LirNode> elements = pointer("elements");
-    Id<LirNode> count = lirNewStackSlot(p.module, 8, 8);
-    Id<LirNode> sum = lirNewStackSlot(p.module, 8, 8);
-    lirStore(p.module, Int64, p.number(0), count);
-    lirStore(p.module, Int64, p.number(0), sum);
+    Id<LirNode> count = p.variable(0);
+    Id<LirNode> sum = p.variable(0);
     Id<LirBlock> test = lirNewBlock(p.module);
     Id<LirBlock> body = lirNewBlock(p.module);
     Id<LirBlock> end = lirNewBlock(p.module);
     lirBranch(p.module, test);
     p.begin(test);
-    lirCondBranch(p.module, p.less(lirLoad(p.module, Int64, count), limit), body, end);
+    lirCondBranch(p.module, p.less(p.value(count), limit), body, end);
     p.begin(body);
-    Id<LirNode> number = lirTypedLoad(p.module, Int64, record);
-    lirStore(p.module, Int64, p.binary(LirOpKind::Add, lirLoad(p.module, Int64, sum), number), sum);
-    Id<LirNode> index = lirLoad(p.module, Int64, count);
-    Id<LirNode> place = lirNewNode(p.module, LirOpKind::Offset, Pointer, elements,
-                                   p.binary(LirOpKind::Multiply, index, p.number(8)));
+    p.change(sum, LirOpKind::Add, lirTypedLoad(p.module, Int64, record));
     Id<LirNode> value = isFloat(c.stored) ? lirFloatConst(p.module, c.stored, 0.5) : p.number(5);
-    c.store(p.module, c.stored, value, place);
-    lirStore(p.module, Int64, p.binary(LirOpKind::Add, index, p.number(1)), count);
+    c.store(p.module, c.stored, value, p.element(elements, p.value(count)));
+    p.change(count, LirOpKind::Add, p.number(1));
     lirBranch(p.module, test);
     p.begin(end);
-    lirReturn(p.module, lirLoad(p.module, Int64, sum));
+    lirReturn(p.module, p.value(sum));
     p.optimize();
-
-    BlockEdges successors = blockSuccessors(p.module, p.function);
-    BlockEdges predecessors = reversedEdges(successors);
-    std::vector<NaturalLoop> loops =
-        findLoops(computeDominators(successors, predecessors), successors, predecessors);
-    ASSERT_EQ(loops.size(), 1U);
-    size_t loads = 0;
-    for (size_t block : p.find(LirOpKind::Load)) {
-      loads += size_t(std::count(loops[0].blocks.begin(), loops[0].blocks.end(), int(block)));
-    }
-    EXPECT_EQ(loads, c.leaves ? 0U : 1U);
+    EXPECT_EQ(p.countInLoop(LirOpKind::Load), c.leaves ? 0 : 1);
   }
 }
 
@@ -235,37 +235,28 @@ TEST(LowLevelOptimizer, ValuesMoveToTheOnlyBranchThatNeedsThem) {
     Id<LirNode> limit = p.parameter(0);
     Id<LirGlobal> table = lirNewGlobal(p.module, Text("table"), {}, 800, 8, false);
     Id<LirNode> elements = lirGlobalAddress(p.module, p.module.globals[table].symbol);
-    Id<LirNode> count = lirNewStackSlot(p.module, 8, 8);
-    Id<LirNode> product = lirNewStackSlot(p.module, 8, 8);
-    lirStore(p.module, Int64, p.number(0), count);
-    lirStore(p.module, Int64, p.number(1), product);
+    Id<LirNode> count = p.variable(0);
+    Id<LirNode> product = p.variable(1);
     Id<LirBlock> body = lirNewBlock(p.module);
     Id<LirBlock> rare = lirNewBlock(p.module);
     Id<LirBlock> next = lirNewBlock(p.module);
     Id<LirBlock> end = lirNewBlock(p.module);
     lirBranch(p.module, body);
     p.begin(body);
-    Id<LirNode> index = lirLoad(p.module, Int64, count);
-    auto placeOf = [&](Id<LirNode> position) {
-      return lirNewNode(p.module, LirOpKind::Offset, Pointer, elements,
-                        p.binary(LirOpKind::Multiply, position, p.number(8)));
-    };
-    Id<LirNode> element = lirLoad(p.module, Float64, placeOf(index));
+    Id<LirNode> index = p.value(count);
+    Id<LirNode> element = lirLoad(p.module, Float64, p.element(elements, index));
     Id<LirNode> square = lirNewNode(p.module, LirOpKind::FloatMultiply, Float64, element, element);
-    if (isWritten) lirStore(p.module, Int64, index, placeOf(p.parameter(1)));
+    if (isWritten) lirStore(p.module, Int64, index, p.element(elements, p.parameter(1)));
     Id<LirNode> choice = lirCondBranch(p.module, p.less(p.parameter(1), index), rare, next);
     p.module.nodes[choice].immediate = 1;  // no select
     p.begin(rare);
-    Id<LirNode> bits = lirNewNode(p.module, LirOpKind::BitCast, Int64, square);
-    lirStore(p.module, Int64, p.binary(LirOpKind::Xor, lirLoad(p.module, Int64, product), bits),
-             product);
+    p.change(product, LirOpKind::Xor, lirNewNode(p.module, LirOpKind::BitCast, Int64, square));
     lirBranch(p.module, next);
     p.begin(next);
-    Id<LirNode> later = p.binary(LirOpKind::Add, index, p.number(1));
-    lirStore(p.module, Int64, later, count);
-    lirCondBranch(p.module, p.less(later, limit), body, end);
+    p.change(count, LirOpKind::Add, p.number(1));
+    lirCondBranch(p.module, p.less(p.value(count), limit), body, end);
     p.begin(end);
-    lirReturn(p.module, lirLoad(p.module, Int64, product));
+    lirReturn(p.module, p.value(product));
     p.optimize();
     EXPECT_EQ(p.find(LirOpKind::FloatMultiply), p.find(LirOpKind::Xor));
     EXPECT_EQ(p.find(LirOpKind::Load) == p.find(LirOpKind::Xor), !isWritten);

@@ -6,6 +6,18 @@
 // The passes that look at all functions of the module.
 namespace rung {
 
+/// Functions of the library that end the program.
+inline constexpr RuntimeFunction endingFunctions[] = {
+    RuntimeFunction::Fail,
+    RuntimeFunction::FailIndex,
+    RuntimeFunction::FailDivision,
+    RuntimeFunction::FailLibrary,
+    RuntimeFunction::FailLibraryFunction,
+    RuntimeFunction::FailStack,
+    RuntimeFunction::FailCompact,
+    RuntimeFunction::Exit,
+};
+
 /// Takes the bodies of functions that nothing refers to, but for `kept`.
 void removeUnreachableFunctions(LirOptimizer& optimizer,
                                 std::initializer_list<Id<LirFunction>> kept = {});
@@ -28,8 +40,8 @@ void removeUnusedParameters(LirOptimizer& optimizer);
 void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
-/// Finds the functions that read letters of texts and are called from loops or in circles.
-SideColumn<LirFunction, bool> findFrequentTextReaders(LirOptimizer& optimizer);
+/// Finds the functions that are called from loops or in circles, or from such functions.
+SideColumn<LirFunction, bool> findFrequentFunctions(LirOptimizer& optimizer);
 /// Lets functions work on the records of their callers instead of copies where nobody else can
 /// touch these meanwhile. Facts about parameters do not hold any more then.
 void shareRecordsWithCallers(LirOptimizer& optimizer);

@@ -32,6 +32,7 @@ struct EarlyReturnSearch {
   LirOptimizer& optimizer;
   Set<Id<LirNode>> known{};  // can be computed in front of a call
   int nodesLeft = maximumNodes;
+  bool readsLengths = true;  // of objects that are surely there
 
   bool isKnown(Id<LirNode> value) const {
     return known.contains(value) || nodeAt(optimizer, value).kind == LirOpKind::IntConstant ||
@@ -52,7 +53,7 @@ bool readBlock(EarlyReturnSearch& search, Id<LirBlock> from, Id<LirBlock> block,
       if (!value || !search.isKnown(value)) continue;  // perhaps nobody asks for it
       computed.push_back({nodes[i], value});
     } else {
-      bool isLength = node.kind == LirOpKind::Load && isMarked(node);
+      bool isLength = search.readsLengths && node.kind == LirOpKind::Load && isMarked(node);
       bool isReady = true;
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
         isReady &= search.isKnown(value);
@@ -71,6 +72,7 @@ bool readBlock(EarlyReturnSearch& search, Id<LirBlock> from, Id<LirBlock> block,
 bool readReturn(EarlyReturnSearch search, Id<LirBlock> from, Id<LirBlock> block,
                 EarlyReturn& found) {
   LirOptimizer& optimizer = search.optimizer;
+  search.readsLengths = false;  // the test may be whether there is an object
   for (int i = 0; i < maximumBlocks; i++) {
     if (!readBlock(search, from, block, found.behind)) return false;
     const LirNode& end = nodeAt(optimizer, nodesOf(optimizer, block).back());

@@ -55,7 +55,7 @@ bool onlyComputes(const LirOptimizer& optimizer, const std::vector<Id<LirNode>>&
 
 bool askForPlainTextsFirst(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
-  const BlockGraph& graph = optimizer.graph;
+  BlockGraph& graph = optimizer.graph;
   bool changed = false;
   for (size_t position = 1; position < graph.blocks.size(); position++) {
     Id<LirBlock> inner = graph.blocks[position];
@@ -91,7 +91,10 @@ bool askForPlainTextsFirst(LirOptimizer& optimizer) {
     replacePhiBlocks(optimizer, fast.target, inner, outer);
     replacePhiBlocks(optimizer, wayOut, outer, inner);
     fast.falseTarget = inner;
-    buildBlockGraph(optimizer);
+    int readPosition = optimizer.blockPosition[fast.target];
+    int outPosition = optimizer.blockPosition[wayOut];
+    moveEdge(graph, optimizer.blockPosition[outer], outPosition, readPosition);
+    moveEdge(graph, int(position), readPosition, outPosition);
     changed = true;
   }
   return changed;

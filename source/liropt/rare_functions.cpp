@@ -1,27 +1,12 @@
-#include <algorithm>
-
-#include "lir/runtime_functions.h"
 #include "liropt/module_passes.h"
 
 namespace rung {
 namespace {
 
-/// They run once in a program at most, and so does what only they call.
-constexpr RuntimeFunction rareFunctions[] = {
-    RuntimeFunction::Fail,
-    RuntimeFunction::FailIndex,
-    RuntimeFunction::FailDivision,
-    RuntimeFunction::FailLibrary,
-    RuntimeFunction::FailLibraryFunction,
-    RuntimeFunction::FailStack,
-    RuntimeFunction::FailCompact,
-    RuntimeFunction::UnpackData,
-    RuntimeFunction::Start,
-    RuntimeFunction::StartServices,
-    RuntimeFunction::Shutdown,
-    RuntimeFunction::Exit,
-    RuntimeFunction::ElfStart,
-    RuntimeFunction::WatchExit,
+/// They run once in a program at most, as the ending functions do, and so does what only they call.
+constexpr RuntimeFunction singleFunctions[] = {
+    RuntimeFunction::UnpackData,  RuntimeFunction::Start,    RuntimeFunction::StartServices,
+    RuntimeFunction::Shutdown,    RuntimeFunction::ElfStart, RuntimeFunction::WatchExit,
     RuntimeFunction::OutsideExit,
 };
 
@@ -38,15 +23,18 @@ bool mayRunOften(const LirOptimizer& optimizer, Id<LirFunction> id) {
 
 void markRareFunctions(LirOptimizer& optimizer) {
   LowIrModule& module = optimizer.module;
-  std::vector<std::string> names;
-  for (RuntimeFunction function : rareFunctions) names.push_back(runtimeLinkName(function));
+  SideColumn<LirFunction, bool> runsOnce(module.functions.size(), false);
+  auto noteLibraryFunctions = [&](std::span<const RuntimeFunction> functions) {
+    for (RuntimeFunction function : functions) {
+      if (Id<LirFunction> found = findLibraryFunction(module, function)) runsOnce[found] = true;
+    }
+  };
+  noteLibraryFunctions(endingFunctions);
+  noteLibraryFunctions(singleFunctions);
   std::vector<Id<LirFunction>> work;
   auto reach = [&](Id<LirFunction> id) {
-    LirFunction& function = module.functions[id];
-    if (function.isRare && std::ranges::find(names, function.linkName.view()) == names.end()) {
-      function.isRare = false;
-      work.push_back(id);
-    }
+    if (runsOnce[id] || !std::exchange(module.functions[id].isRare, false)) return;
+    work.push_back(id);
   };
   for (LirFunction& function : module.functions) function.isRare = !function.blocks.empty();
   for (Id<LirFunction> id : module.functions.ids()) {

@@ -11,18 +11,6 @@ namespace {
 
 constexpr int recursiveRounds = 2;
 
-/// Functions of the library that end the program.
-constexpr RuntimeFunction endingFunctions[] = {
-    RuntimeFunction::Fail,
-    RuntimeFunction::FailIndex,
-    RuntimeFunction::FailDivision,
-    RuntimeFunction::FailLibrary,
-    RuntimeFunction::FailLibraryFunction,
-    RuntimeFunction::FailStack,
-    RuntimeFunction::FailCompact,
-    RuntimeFunction::Exit,
-};
-
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
@@ -244,11 +232,11 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
-  SideColumn<LirFunction, bool> readsTextsOften = findFrequentTextReaders(optimizer);
+  SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    finishFunction(optimizer, readsTextsOften[function] ? TextReads::All : TextReads::InLoops);
+    finishFunction(optimizer, isFrequent[function] ? TextReads::All : TextReads::InLoops);
   }
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);

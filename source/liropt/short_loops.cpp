@@ -8,7 +8,7 @@ namespace {
 
 constexpr int maximumRounds = 4;
 constexpr int64_t maximumNodes = 320;  // behind the change
-constexpr int maximumReads = 200'000;  // of blocks: each loop reads all of the function
+constexpr int maximumReads = 400'000;  // of blocks: each loop reads all of the function twice
 
 /// A loop that computes with floats and always goes the same few rounds.
 struct ShortLoop {
@@ -109,9 +109,8 @@ bool staysInside(LirOptimizer& optimizer, const ShortLoop& loop, const NaturalLo
   return true;
 }
 
-/// Without rounds when the loop stays as it is.
-ShortLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& natural,
-                      const DominatorTree& tree) {
+/// Without rounds when it is not known how many these are, or when copies would not pay off.
+ShortLoop examineLoop(const LirOptimizer& optimizer, const NaturalLoop& natural) {
   const BlockGraph& graph = optimizer.graph;
   std::optional<LoopWays> ways = findLoopWays(optimizer, natural);
   if (!ways) return {};
@@ -137,9 +136,7 @@ ShortLoop examineLoop(LirOptimizer& optimizer, const NaturalLoop& natural,
     loop.rounds = goesOn + 1;
     break;
   }
-  bool fits = loop.rounds > 0 && isWorthwhile(optimizer, loop) &&
-              staysInside(optimizer, loop, natural, tree);
-  return fits ? loop : ShortLoop{};
+  return loop.rounds > 0 && isWorthwhile(optimizer, loop) ? loop : ShortLoop{};
 }
 
 /// Lets the phis behind the other ways out of the loop know the copy.
@@ -199,7 +196,9 @@ void unrollLoop(LirOptimizer& optimizer, const ShortLoop& loop) {
 }  // namespace
 
 bool unrollShortLoops(LirOptimizer& optimizer) {
-  Set<Id<LirBlock>> outer;  // headers of loops around others, which wait until these are simpler
+  // The headers of loops that were looked at, and of those around others, which wait until these
+  // are simpler.
+  Set<Id<LirBlock>> done;
   bool changed = false;
   buildBlockGraph(optimizer);
   for (int reads = 0; reads < maximumReads; reads += optimizer.graph.size()) {
@@ -210,10 +209,12 @@ bool unrollShortLoops(LirOptimizer& optimizer) {
     ShortLoop found;
     for (size_t i = 0; i < loops.size(); i++) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
-      if (nest.hasInner[i]) outer.add(header);
-      if (found.rounds == 0 && !outer.contains(header)) {
-        found = examineLoop(optimizer, loops[i], tree);
-      }
+      if (nest.hasInner[i]) done.add(header);
+      if (found.rounds > 0 || reads >= maximumReads || !done.add(header)) continue;
+      ShortLoop loop = examineLoop(optimizer, loops[i]);
+      if (loop.rounds == 0) continue;
+      reads += optimizer.graph.size();
+      if (staysInside(optimizer, loop, loops[i], tree)) found = std::move(loop);
     }
     if (found.rounds == 0) break;
     unrollLoop(optimizer, found);

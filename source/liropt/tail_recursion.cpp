@@ -355,13 +355,15 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
     const LirNode& node = nodeAt(optimizer, parameter);
     if (node.kind != LirOpKind::Parameter || node.type != LirValueType::Int64) return false;
     int64_t step = stepOf(optimizer, calls, parameter);
-    return step != 0 && std::ranges::all_of(calls, [&](const TailCall& call) {
-             int block = optimizer.blockPosition[call.block];
-             while (block != 0 && !endsAt(parameter, step, block)) {
-               block = tree.immediate[size_t(block)];
-             }
-             return block != 0 || endsAt(parameter, step, 0);
-           });
+    if (step == 0) return false;
+    std::vector<uint8_t> isBehindEnd(graph.blocks.size());
+    for (int block : tree.order) {
+      bool isBelow = isBehindEnd[size_t(tree.immediate[size_t(block)])] != 0;
+      isBehindEnd[size_t(block)] = isBelow || endsAt(parameter, step, block);
+    }
+    return std::ranges::all_of(calls, [&](const TailCall& call) {
+      return isBehindEnd[size_t(optimizer.blockPosition[call.block])] != 0;
+    });
   });
 }
 

@@ -245,6 +245,15 @@ Main:
         moves.push(n * 100 + a * 10 + b)
         self.hanoi(n - 1, c, b, a, moves)
 
+    # Whether there is a list has to be known before its length.
+    count_found(depth=int, rounds=[int], found=null([int])) -> int:
+        if list := found:
+            return length(list)
+        rounds.push(depth)
+        left = self.count_found(depth - 1, rounds, rounds if depth == 2 else null)
+        rounds.push(left)
+        return left * 2 + self.count_found(depth - 2, rounds, rounds)
+
     # Signs that a branch or a remainder proves, and some that they do not.
     signs(from_number=int, count=int) -> string:
         text = ""
@@ -316,6 +325,8 @@ Main:
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
+        moves.clear()
+        print(self.count_found(4, moves, null), moves)
         box = Box()
         box.take(box)
         box.take(box)
