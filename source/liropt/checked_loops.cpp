@@ -449,9 +449,8 @@ struct TestWriter {
   std::vector<Id<LirNode>> nodes{};
   ValueMap early{};  // copies of what the loop computes in the same way in each round
 
-  Id<LirNode> write(LirOpKind kind, Id<LirNode> a, Id<LirNode> b,
-                    LirValueType type = LirValueType::Int64) {
-    nodes.push_back(lirAppendNode(loop.optimizer.module, kind, type, a, b));
+  Id<LirNode> write(LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
+    nodes.push_back(lirAppendNode(loop.optimizer.module, kind, LirValueType::Int64, a, b));
     return nodes.back();
   }
   Id<LirNode> number(int64_t value) {
@@ -476,18 +475,14 @@ struct TestWriter {
   }
   /// The loop keeps its checks unless this holds.
   void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    LirOptimizer& optimizer = loop.optimizer;
-    Id<LirNode> test = write(LirOpKind::IntCompare, a, b, LirValueType::Int8);
-    nodeAt(optimizer, test).code = int32_t(code);
-    require(test, true);
+    nodes.push_back(newCompare(loop.optimizer, code, a, b));
+    require(nodes.back(), true);
   }
   void require(Id<LirNode> condition, bool expected) {
     LirOptimizer& optimizer = loop.optimizer;
     Id<LirBlock> next = newBlock(optimizer, {});
-    Id<LirNode> choice =
-        write(LirOpKind::ConditionalBranch, condition, Id<LirNode>{}, LirValueType::None);
-    nodeAt(optimizer, choice).target = expected ? next : slow;
-    nodeAt(optimizer, choice).falseTarget = expected ? slow : next;
+    nodes.push_back(
+        newChoice(optimizer, condition, expected ? next : slow, expected ? slow : next));
     finishBlock();
     block = next;
     added.push_back(next);

@@ -27,6 +27,10 @@ struct Division {
   std::vector<Id<LirNode>> results{};  // selects
 };
 
+bool contains(const std::vector<Id<LirNode>>& nodes, Id<LirNode> node) {
+  return std::find(nodes.begin(), nodes.end(), node) != nodes.end();
+}
+
 bool isEqualToMinusOne(const LirOptimizer& optimizer, Id<LirNode> compare, Id<LirNode> value) {
   const LirNode& node = nodeAt(optimizer, compare);
   return node.kind == LirOpKind::IntCompare && compareCode(node) == LirCompareCode::Equal &&
@@ -187,10 +191,7 @@ bool findLeftOver(const DivisionState& state, Id<LirBlock> block, Rewrite& rewri
     }
     return count;
   };
-  const std::vector<Id<LirNode>>& results = rewrite.division.results;
-  auto isResult = [&results](Id<LirNode> id) {
-    return std::find(results.begin(), results.end(), id) != results.end();
-  };
+  auto isResult = [&](Id<LirNode> id) { return contains(rewrite.division.results, id); };
   for (Id<LirNode> node : rewrite.division.machine) optimizer.mark[node] = marked;
   int64_t otherUses = 0;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
@@ -204,10 +205,7 @@ bool findLeftOver(const DivisionState& state, Id<LirBlock> block, Rewrite& rewri
     if (isPart || isResult(id)) otherUses -= count;
   }
   for (Id<LirNode> id : rewrite.leftOver) otherUses += state.uses[id];
-  auto isLeftOver = [&rewrite](Id<LirNode> id) {
-    return std::find(rewrite.leftOver.begin(), rewrite.leftOver.end(), id) !=
-           rewrite.leftOver.end();
-  };
+  auto isLeftOver = [&](Id<LirNode> id) { return contains(rewrite.leftOver, id); };
   const std::vector<Id<LirNode>>& machine = rewrite.division.machine;
   return otherUses == 0 && std::all_of(machine.begin(), machine.end(), isLeftOver);
 }
@@ -219,9 +217,8 @@ bool isWrappedSum(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode>
   constexpr int maximumDepth = 4;
   const LirNode& node = nodeAt(optimizer, value);
   if (node.kind != LirOpKind::Add) {
-    const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
     bool isProduct = node.kind == LirOpKind::Multiply || node.kind == LirOpKind::ShiftLeft;
-    return depth > 0 && !(isProduct && std::find(nodes.begin(), nodes.end(), value) != nodes.end());
+    return depth > 0 && !(isProduct && contains(optimizer.module.blocks[block].nodes, value));
   }
   return depth < maximumDepth && isWrappedSum(optimizer, block, node.a, depth + 1) &&
          isWrappedSum(optimizer, block, node.b, depth + 1);
@@ -232,24 +229,17 @@ bool isWrappedSum(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode>
 Id<LirBlock> newSubtraction(LirOptimizer& optimizer, const Division& division, Id<LirBlock> next,
                             Id<LirBlock> divides, Id<LirNode>& rest) {
   LowIrModule& module = optimizer.module;
-  std::vector<Id<LirNode>> nodes;
-  auto add = [&](LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b) {
-    return nodes.emplace_back(lirAppendNode(module, kind, type, a, b));
-  };
   auto isBelow = [&](Id<LirNode> value) {
-    Id<LirNode> compare = add(LirOpKind::IntCompare, LirValueType::Int8, value, division.b);
-    nodeAt(optimizer, compare).code = int32_t(LirCompareCode::UnsignedLess);
-    return compare;
+    return newCompare(optimizer, LirCompareCode::UnsignedLess, value, division.b);
   };
-  Id<LirNode> less = add(LirOpKind::Subtract, LirValueType::Int64, division.a, division.b);
+  Id<LirNode> less =
+      lirAppendNode(module, LirOpKind::Subtract, LirValueType::Int64, division.a, division.b);
   Id<LirNode> isRest = isBelow(division.a);
-  rest = add(LirOpKind::Select, LirValueType::Int64, isRest, division.a);
+  rest = lirAppendNode(module, LirOpKind::Select, LirValueType::Int64, isRest, division.a);
   nodeAt(optimizer, rest).c = less;
   Id<LirNode> isEnough = isBelow(rest);
-  Id<LirNode> choice = add(LirOpKind::ConditionalBranch, LirValueType::None, isEnough, {});
-  nodeAt(optimizer, choice).target = next;
-  nodeAt(optimizer, choice).falseTarget = divides;
-  return newBlock(optimizer, std::move(nodes));
+  return newBlock(optimizer,
+                  {less, isRest, rest, isEnough, newChoice(optimizer, isEnough, next, divides)});
 }
 
 /// Ends the block before the division. The results become phis of the block behind it, which is
@@ -270,8 +260,6 @@ Id<LirBlock> branchToPlainDivision(DivisionState& state, Id<LirBlock> block, Rew
   }
   Id<LirNode> arePlain = newCompare(optimizer, LirCompareCode::SignedGreaterOrEqual, signs,
                                     makeIntConstant(optimizer, LirValueType::Int64, 0));
-  Id<LirNode> choice =
-      lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, arePlain);
 
   std::vector<Id<LirNode>> plain;
   for (Id<LirNode> machine : division.machine) {
@@ -300,18 +288,13 @@ Id<LirBlock> branchToPlainDivision(DivisionState& state, Id<LirBlock> block, Rew
     added.insert(added.begin(), newSubtraction(optimizer, division, rest, plainBlock, value));
     addPhiIncoming(optimizer, phis[0], added[0], value);
   }
-  nodeAt(optimizer, choice).target = added[0];
-  nodeAt(optimizer, choice).falseTarget = otherBlock;
+  Id<LirNode> choice = newChoice(optimizer, arePlain, added[0], otherBlock);
   nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {arePlain, choice});
 
-  auto isGone = [&](Id<LirNode> id) {
-    return std::find(rewrite.leftOver.begin(), rewrite.leftOver.end(), id) !=
-               rewrite.leftOver.end() ||
-           std::find(division.results.begin(), division.results.end(), id) !=
-               division.results.end();
-  };
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, rest);
-  std::erase_if(nodes, isGone);
+  std::erase_if(nodes, [&](Id<LirNode> id) {
+    return contains(rewrite.leftOver, id) || contains(division.results, id);
+  });
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
   state.blocks.insert(state.blocks.end(), added.begin(), added.end());
   for (size_t i = 0; i < phis.size(); i++) optimizer.replacement[division.results[i]] = phis[i];
@@ -381,13 +364,10 @@ Id<LirBlock> branchAroundDivision(DivisionState& state, Id<LirBlock> block, cons
   }
   Id<LirNode> isRemainder = newCompare(optimizer, LirCompareCode::UnsignedLess, term,
                                        number(signedConstant(optimizer, sum.division.b)));
-  Id<LirNode> choice =
-      lirAppendNode(module, LirOpKind::ConditionalBranch, LirValueType::None, isRemainder);
   rewrite.computation.push_back(newBranch(optimizer, rest));
   std::vector<Id<LirBlock>> added{newForwardingBlock(optimizer, rest),
                                   newBlock(optimizer, rewrite.computation)};
-  nodeAt(optimizer, choice).target = added[0];
-  nodeAt(optimizer, choice).falseTarget = added[1];
+  Id<LirNode> choice = newChoice(optimizer, isRemainder, added[0], added[1]);
   nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), {isRemainder, choice});
   Id<LirNode> phi = lirAppendNode(module, LirOpKind::Phi, LirValueType::Int64);
   setPhiIncoming(optimizer, phi, {added[0], added[1]}, {term, rewrite.copies[sum.remainder]});

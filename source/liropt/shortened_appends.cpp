@@ -26,6 +26,12 @@ struct Writer {
   Id<LirNode> add(Id<LirNode> a, Id<LirNode> b) {
     return lirNewNode(module, LirOpKind::Add, Int64, a, b);
   }
+  Id<LirNode> subtract(Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
+  }
+  Id<LirNode> multiply(Id<LirNode> a, Id<LirNode> b) {
+    return lirNewNode(module, LirOpKind::Multiply, Int64, a, b);
+  }
   Id<LirNode> behind(Id<LirNode> address, Id<LirNode> bytes) {
     return lirNewNode(module, LirOpKind::Offset, Pointer, address, bytes);
   }
@@ -37,6 +43,10 @@ struct Writer {
   }
   Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
     return lirIntCompare(module, code, a, b);
+  }
+  Id<LirNode> isNotNull(Id<LirNode> address) {
+    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, address).type, 0);
+    return compare(LirCompareCode::NotEqual, address, null);
   }
   /// Goes on in a new block when the condition holds, otherwise in `otherwise`.
   void require(Id<LirNode> condition, Id<LirBlock> otherwise) {
@@ -124,10 +134,7 @@ void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept
   LowIrModule& module = writer.module;
   Id<LirNode> size = lirLoad(module, Int64, kept.size);
   if (!loop.isText) {
-    if (canBeNull(writer.optimizer, loop)) {
-      Id<LirNode> null = lirIntConst(module, nodeAt(writer.optimizer, loop.object).type, 0);
-      writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), next);
-    }
+    if (canBeNull(writer.optimizer, loop)) writer.require(writer.isNotNull(loop.object), next);
     writer.setWord(loop.object, ListObject::count, size);
     return lirBranch(module, next);
   }
@@ -157,28 +164,24 @@ Id<LirNode> limitOf(Writer& writer, const AppendingLoop& loop) {
 void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
                 std::span<const KeptState> kept, Id<LirNode> firstRound) {
   LowIrModule& module = writer.module;
-  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
-  };
   Id<LirNode> start = boundBefore(writer, loops[0].start);
-  Id<LirNode> count = subtract(limitOf(writer, loops[0]), start);
-  if (loops[0].isTestedBehind) count = subtract(count, writer.number(1));  // the loop does the last
+  Id<LirNode> count = writer.subtract(limitOf(writer, loops[0]), start);
+  if (loops[0].isTestedBehind)
+    count = writer.subtract(count, writer.number(1));  // the loop does the last
   for (const KeptState& state : kept) {
     Id<LirNode> room =
-        subtract(lirLoad(module, Int64, state.capacity), lirLoad(module, Int64, state.size));
+        writer.subtract(lirLoad(module, Int64, state.capacity), lirLoad(module, Int64, state.size));
     // Taken as unsigned, a difference that overflows is larger than any room.
     Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, count, room);
     count = lirSelect(module, fits, count, room, Int64);
   }
   for (size_t i = 0; i < loops.size(); i++) {
     Id<LirNode> bytes = writer.number(pushedBytes(writer.optimizer, loops[i].calls[0].call));
-    auto product = [&](Id<LirNode> elements) {
-      return lirNewNode(module, LirOpKind::Multiply, Int64, elements, bytes);
-    };
     Id<LirNode> size = lirLoad(module, Int64, kept[i].size);
-    Id<LirNode> place = writer.behind(lirLoad(module, Pointer, kept[i].data), product(size));
+    Id<LirNode> place =
+        writer.behind(lirLoad(module, Pointer, kept[i].data), writer.multiply(size, bytes));
     lirIntrinsic(module, LirIntrinsicKind::FillMemory, None,
-                 {place, writer.number(loops[i].filler), product(count)});
+                 {place, writer.number(loops[i].filler), writer.multiply(count, bytes)});
     lirStore(module, Int64, writer.add(size, count), kept[i].size);
   }
   lirStore(module, Int64, writer.add(start, count), firstRound);
@@ -188,10 +191,8 @@ void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
 void reserve(Writer& writer, const AppendingLoop& loop) {
   if (loop.pushesEachRound == 0 || !writer.optimizer.known.listReserve) return;
   LowIrModule& module = writer.module;
-  Id<LirNode> rounds =
-      lirNewNode(module, LirOpKind::Subtract, Int64, limitOf(writer, loop), loop.start);
-  Id<LirNode> pushes =
-      lirNewNode(module, LirOpKind::Multiply, Int64, rounds, writer.number(loop.pushesEachRound));
+  Id<LirNode> rounds = writer.subtract(limitOf(writer, loop), loop.start);
+  Id<LirNode> pushes = writer.multiply(rounds, writer.number(loop.pushesEachRound));
   lirCallFunction(module, writer.optimizer.known.listReserve,
                   {loop.object, writer.add(writer.word(loop.object, ListObject::count), pushes)});
 }
@@ -214,10 +215,7 @@ Id<LirBlock> beginBefore(Writer& writer, const NaturalLoop& loop, Id<LirBlock> f
 Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBlock> from) {
   LirOptimizer& optimizer = writer.optimizer;
   Id<LirBlock> end = beginBefore(writer, *loop.loop, from);
-  if (canBeNull(optimizer, loop)) {
-    Id<LirNode> null = lirIntConst(writer.module, nodeAt(optimizer, loop.object).type, 0);
-    writer.require(writer.compare(LirCompareCode::NotEqual, loop.object, null), end);
-  }
+  if (canBeNull(optimizer, loop)) writer.require(writer.isNotNull(loop.object), end);
   reserve(writer, loop);
   lirBranch(writer.module, end);
   writer.begin(end);
@@ -246,8 +244,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
     lirStore(module, Int64, writer.number(first.isText ? -1 : 0), kept[0].capacity);
     lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
     Id<LirNode> object = first.isText ? lirLoad(module, Pointer, first.object) : first.object;
-    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, object).type, 0);
-    writer.require(writer.compare(LirCompareCode::NotEqual, object, null), end);
+    writer.require(writer.isNotNull(object), end);
   }
   for (const AppendingLoop& loop : loops) reserve(writer, loop);
   for (size_t i = 0; i < loops.size(); i++) loadState(writer, loops[i], kept[i]);
@@ -310,9 +307,6 @@ void writeOuterPhis(Writer& writer, Id<LirBlock> header, Id<LirBlock> from, Id<L
 void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, Id<LirNode> counter,
               Id<LirNode> lastRound) {
   LowIrModule& module = writer.module;
-  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
-  };
   Id<LirNode> distance = lirLoad(module, Int64, kept.distance);
   // The next round needs room also where no number can say how many there are.
   Id<LirNode> count = writer.add(counter, distance);
@@ -320,11 +314,11 @@ void makeRoom(Writer& writer, const AppendingLoop& loop, const KeptState& kept, 
   needed = lirSelect(module, writer.compare(LirCompareCode::SignedLess, count, needed), needed,
                      writer.add(count, writer.number(1)), Int64);
   lirCallFunction(module, writer.optimizer.known.listReserve, {loop.object, needed});
-  Id<LirNode> full = subtract(writer.word(loop.object, ListObject::capacity), distance);
+  Id<LirNode> full = writer.subtract(writer.word(loop.object, ListObject::capacity), distance);
   Id<LirNode> last = lirLoad(module, Int64, lastRound);
   // As distances from the counter, which cannot overflow.
-  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, subtract(last, counter),
-                                    subtract(full, counter));
+  Id<LirNode> fits = writer.compare(LirCompareCode::UnsignedLess, writer.subtract(last, counter),
+                                    writer.subtract(full, counter));
   lirStore(module, Int64, lirSelect(module, fits, last, full, Int64), lastRound);
 }
 
@@ -348,14 +342,12 @@ std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop
   Id<LirBlock> again = writer.block();
   Id<LirBlock> before = writer.block();
   auto storeDistance = [&](const AppendingLoop& loop, const KeptState& state, Id<LirNode> count) {
-    lirStore(module, Int64,
-             lirNewNode(module, LirOpKind::Subtract, Int64, count, boundBefore(writer, loop.start)),
+    lirStore(module, Int64, writer.subtract(count, boundBefore(writer, loop.start)),
              state.distance);
   };
   if (canBeNull(optimizer, first)) {  // then it is the only one
     storeDistance(first, kept[0], writer.number(0));
-    Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, first.object).type, 0);
-    isThere = writer.compare(LirCompareCode::NotEqual, first.object, null);
+    isThere = writer.isNotNull(first.object);
     writer.require(isThere, before);
   }
   for (size_t i = 0; i < loops.size(); i++) {
@@ -471,7 +463,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   Id<LirNode> data = kept != nullptr ? lirLoad(module, Pointer, kept->data)
                                      : writer.word(list, ListObject::data, Pointer);
   int size = pushedBytes(writer.optimizer, call);
-  Id<LirNode> bytes = lirNewNode(module, LirOpKind::Multiply, Int64, count, writer.number(size));
+  Id<LirNode> bytes = writer.multiply(count, writer.number(size));
   Id<LirNode> element = argumentOf(writer.optimizer, call, 1);
   LirValueType type = size == 1 ? Int8 : size == 4 ? Int32 : Int64;
   if (const LirNode& cast = nodeAt(writer.optimizer, element); cast.kind == LirOpKind::BitCast) {

@@ -588,13 +588,11 @@ int decide(FactState& state, const Compare& asked, int block) {
 
 bool applySignFacts(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
-  FactState state{optimizer, optimizer.graph, computeDominators(optimizer), optimizer.lastMark + 1};
-  optimizer.lastMark += optimizer.graph.size();
+  FactState state{optimizer, optimizer.graph, computeDominators(optimizer), markPlaces(optimizer)};
   std::vector<Id<LirNode>> divisions;
   std::vector<Id<LirNode>> branches;
   for (int block : state.tree.order) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
-      optimizer.mark[id] = state.firstMark + block;
       const LirNode& node = nodeAt(optimizer, id);
       if (isSignedDivision(node.kind) && !hasNonNegativeDividend(node) && state.isNumber(node.b) &&
           state.number(node.b) > 0) {
