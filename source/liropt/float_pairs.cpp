@@ -274,14 +274,19 @@ bool isWorthwhile(const PairState& state, size_t begin, size_t end) {
   return gain > 0;
 }
 
+/// Of the two stores, the one that has to wait for the other.
+Id<LirNode> earlierStore(const PairState& state, const StorePair& stores) {
+  bool isFirst = state.values[stores.first].position < state.values[stores.second].position;
+  return isFirst ? stores.first : stores.second;
+}
+
 /// Adds the tree of the stores, if they can become one.
 void addTree(PairState& state, StorePair& stores) {
   if (!canWait(state, stores.first, stores.second)) return;
   stores.firstPair = state.pairs.size();
-  bool isFirstEarlier = state.values[stores.first].position < state.values[stores.second].position;
-  Id<LirNode> waiting = isFirstEarlier ? stores.first : stores.second;
   for (Id<LirNode> store : {stores.first, stores.second}) countUses(state, store, 1);
-  stores.pair = addPair(state, state.at(stores.first).a, state.at(stores.second).a, waiting);
+  stores.pair = addPair(state, state.at(stores.first).a, state.at(stores.second).a,
+                        earlierStore(state, stores));
   if (!canStand(state, stores.firstPair, stores)) dropTree(state, stores);
 }
 
@@ -314,21 +319,29 @@ bool chooseTrees(PairState& state) {
 
 // --- Writing ---
 
+/// Makes the node that stands for both sides.
+Id<LirNode> writePair(PairState& state, const Pair& pair) {
+  LowIrModule& module = state.optimizer.module;
+  constexpr LirValueType type = LirValueType::FloatPair;
+  const LirNode& side = state.at(pair.first);
+  switch (pair.form) {
+    case Pair::Form::Join:
+      return lirAppendNode(module, LirOpKind::JoinFloats, type, pair.first, pair.second);
+    case Pair::Form::Load: return lirAppendNode(module, LirOpKind::Load, type, side.a);
+    case Pair::Form::Operation: {
+      Id<LirNode> b = pair.b >= 0 ? state.pairs[size_t(pair.b)].node : Id<LirNode>{};
+      return lirAppendNode(module, side.kind, type, state.pairs[size_t(pair.a)].node, b);
+    }
+  }
+  failCheck("unknown form");
+}
+
 /// Makes the nodes of the pairs, each behind the later one of its sides.
 void writePairs(PairState& state, std::vector<std::vector<Id<LirNode>>>& added, size_t start) {
   LirOptimizer& optimizer = state.optimizer;
   for (Pair& pair : state.pairs) {
-    LirNode side = state.at(pair.first);
-    int last = state.lastOf(pair);
-    std::vector<Id<LirNode>>& place = added[std::max(start, size_t(last + 1))];
-    LirOpKind kind = pair.form == Pair::Form::Join ? LirOpKind::JoinFloats : side.kind;
-    Id<LirNode> a = pair.form == Pair::Form::Operation ? state.pairs[size_t(pair.a)].node
-                    : pair.form == Pair::Form::Load    ? side.a
-                                                       : pair.first;
-    Id<LirNode> b = pair.form == Pair::Form::Join ? pair.second
-                    : pair.b >= 0                 ? state.pairs[size_t(pair.b)].node
-                                                  : Id<LirNode>{};
-    pair.node = lirAppendNode(optimizer.module, kind, LirValueType::FloatPair, a, b);
+    std::vector<Id<LirNode>>& place = added[std::max(start, size_t(state.lastOf(pair) + 1))];
+    pair.node = writePair(state, pair);
     place.push_back(pair.node);
     if (pair.form != Pair::Form::Operation) continue;
     for (int item : {0, 1}) {
@@ -354,10 +367,9 @@ void writeBlock(PairState& state, Id<LirBlock> block) {
   Set<Id<LirNode>> removed;
   for (const StorePair& stores : state.stores) {
     if (stores.pair < 0) continue;
-    bool isFirstEarlier =
-        state.values[stores.first].position < state.values[stores.second].position;
-    removed.add(isFirstEarlier ? stores.first : stores.second);
-    LirNode& store = nodeAt(optimizer, isFirstEarlier ? stores.second : stores.first);
+    Id<LirNode> earlier = earlierStore(state, stores);
+    removed.add(earlier);
+    LirNode& store = nodeAt(optimizer, earlier == stores.first ? stores.second : stores.first);
     store.b = state.at(stores.first).b;
     store.a = state.pairs[size_t(stores.pair)].node;
     store.type = LirValueType::FloatPair;

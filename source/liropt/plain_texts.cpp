@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "liropt/passes.h"
 
@@ -51,51 +52,71 @@ bool onlyComputes(const LirOptimizer& optimizer, const std::vector<Id<LirNode>>&
          });
 }
 
+/// A test of an index, and behind it the one with which the library reads a letter.
+struct TextTests {
+  Id<LirBlock> outer{};
+  Id<LirBlock> inner{};
+  Id<LirNode> choice{};   // the end of the outer block
+  Id<LirNode> read{};     // the end of the inner block: reads the letter when it is true
+  bool isTrue = false;    // the outcome of the choice that leads to the inner block
+  Id<LirBlock> wayOut{};  // where the other one leads
+};
+
+/// The tests around this block, if the second one can come first.
+std::optional<TextTests> matchTextTests(const LirOptimizer& optimizer, size_t position) {
+  const BlockGraph& graph = optimizer.graph;
+  if (graph.predecessors[position].size() != 1) return {};
+  TextTests tests{.outer = graph.blocks[size_t(graph.predecessors[position][0])],
+                  .inner = graph.blocks[position]};
+  tests.read = terminatorOf(optimizer, tests.inner, LirOpKind::ConditionalBranch);
+  tests.choice = terminatorOf(optimizer, tests.outer, LirOpKind::ConditionalBranch);
+  if (!tests.read || !tests.choice || tests.outer == tests.inner) return {};
+  const LirNode& fast = nodeAt(optimizer, tests.read);
+  const LirNode& slow = nodeAt(optimizer, tests.choice);
+  const LirNode& test = nodeAt(optimizer, fast.a);
+  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::UnsignedLess) {
+    return {};
+  }
+  Id<LirNode> count = countOfPlainText(optimizer, test.b);
+  tests.isTrue = slow.target == tests.inner;
+  tests.wayOut = tests.isTrue ? slow.falseTarget : slow.target;
+  bool isApart = tests.wayOut != fast.target && tests.wayOut != fast.falseTarget &&
+                 tests.wayOut != tests.inner && fast.target != fast.falseTarget;
+  bool fits = count && isApart &&
+              onlyComputes(optimizer, optimizer.module.blocks[tests.inner].nodes, count) &&
+              followsFromIndex(optimizer, slow.a, tests.isTrue, test.a, count);
+  return fits ? std::optional(tests) : std::nullopt;
+}
+
+/// Moves the second test to the first block. The old first one follows where its answer is no.
+void swapTests(LirOptimizer& optimizer, const TextTests& tests) {
+  std::vector<Id<LirNode>>& first = nodesOf(optimizer, tests.outer);
+  std::vector<Id<LirNode>>& second = nodesOf(optimizer, tests.inner);
+  first.pop_back();
+  first.insert(first.end(), second.begin(), second.end());
+  second = {tests.choice};
+  LirNode& fast = nodeAt(optimizer, tests.read);
+  LirNode& slow = nodeAt(optimizer, tests.choice);
+  (tests.isTrue ? slow.target : slow.falseTarget) = fast.falseTarget;
+  fast.falseTarget = tests.inner;
+  replacePhiBlocks(optimizer, fast.target, tests.inner, tests.outer);
+  replacePhiBlocks(optimizer, tests.wayOut, tests.outer, tests.inner);
+  int reader = optimizer.blockPosition[fast.target];
+  int wayOut = optimizer.blockPosition[tests.wayOut];
+  moveEdge(optimizer.graph, optimizer.blockPosition[tests.outer], wayOut, reader);
+  moveEdge(optimizer.graph, optimizer.blockPosition[tests.inner], reader, wayOut);
+}
+
 }  // namespace
 
 bool askForPlainTextsFirst(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
-  BlockGraph& graph = optimizer.graph;
   bool changed = false;
-  for (size_t position = 1; position < graph.blocks.size(); position++) {
-    Id<LirBlock> inner = graph.blocks[position];
-    if (graph.predecessors[position].size() != 1) continue;
-    Id<LirBlock> outer = graph.blocks[size_t(graph.predecessors[position][0])];
-    Id<LirNode> read = terminatorOf(optimizer, inner, LirOpKind::ConditionalBranch);
-    Id<LirNode> choice = terminatorOf(optimizer, outer, LirOpKind::ConditionalBranch);
-    if (!read || !choice || outer == inner) continue;
-    const LirNode test = nodeAt(optimizer, nodeAt(optimizer, read).a);
-    if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::UnsignedLess) {
-      continue;
+  for (size_t position = 1; position < optimizer.graph.blocks.size(); position++) {
+    if (std::optional<TextTests> tests = matchTextTests(optimizer, position)) {
+      swapTests(optimizer, *tests);
+      changed = true;
     }
-    Id<LirNode> count = countOfPlainText(optimizer, test.b);
-    bool isTrue = nodeAt(optimizer, choice).target == inner;
-    Id<LirBlock> wayOut =
-        isTrue ? nodeAt(optimizer, choice).falseTarget : nodeAt(optimizer, choice).target;
-    const LirNode& ways = nodeAt(optimizer, read);
-    bool isApart = wayOut != ways.target && wayOut != ways.falseTarget && wayOut != inner &&
-                   ways.target != ways.falseTarget;
-    if (!count || !isApart || !onlyComputes(optimizer, nodesOf(optimizer, inner), count) ||
-        !followsFromIndex(optimizer, nodeAt(optimizer, choice).a, isTrue, test.a, count)) {
-      continue;
-    }
-    // The inner block now asks first, and the old first test follows where the answer is no.
-    std::vector<Id<LirNode>>& first = nodesOf(optimizer, outer);
-    std::vector<Id<LirNode>>& second = nodesOf(optimizer, inner);
-    first.pop_back();
-    first.insert(first.end(), second.begin(), second.end());
-    second = {choice};
-    LirNode& fast = nodeAt(optimizer, read);
-    LirNode& slow = nodeAt(optimizer, choice);
-    (isTrue ? slow.target : slow.falseTarget) = fast.falseTarget;
-    replacePhiBlocks(optimizer, fast.target, inner, outer);
-    replacePhiBlocks(optimizer, wayOut, outer, inner);
-    fast.falseTarget = inner;
-    int readPosition = optimizer.blockPosition[fast.target];
-    int outPosition = optimizer.blockPosition[wayOut];
-    moveEdge(graph, optimizer.blockPosition[outer], outPosition, readPosition);
-    moveEdge(graph, int(position), readPosition, outPosition);
-    changed = true;
   }
   return changed;
 }

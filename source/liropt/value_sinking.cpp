@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "liropt/passes.h"
 
@@ -61,12 +62,11 @@ void moveUses(SinkState& state, Id<LirNode> id, int from, int to) {
   }
 }
 
-/// The blocks on the ways from one to another that it dominates, without the two. Empty when there
-/// are too many.
-std::vector<int> blocksBetween(const SinkState& state, int from, int to, bool& isShort) {
+/// The blocks on the ways from one to another that it dominates, without the two. Nothing when
+/// there are too many.
+std::optional<std::vector<int>> blocksBetween(const SinkState& state, int from, int to) {
   std::vector<int> path;
   std::vector<int> work{to};
-  isShort = true;
   while (!work.empty()) {
     int block = work.back();
     work.pop_back();
@@ -75,7 +75,7 @@ std::vector<int> blocksBetween(const SinkState& state, int from, int to, bool& i
           std::find(path.begin(), path.end(), before) != path.end()) {
         continue;
       }
-      if (path.size() == maximumPath) return isShort = false, path;
+      if (path.size() == maximumPath) return {};
       path.push_back(before);
       work.push_back(before);
     }
@@ -108,14 +108,13 @@ int targetOf(const SinkState& state, int block, size_t place) {
       state.nest.innermost[size_t(user)] != state.nest.innermost[size_t(block)]) {
     return -1;
   }
-  bool isShort = false;
-  std::vector<int> path = blocksBetween(state, block, user, isShort);
-  if (!isShort || !mayPass(state, block, user, path)) return -1;
+  std::optional<std::vector<int>> path = blocksBetween(state, block, user);
+  if (!path || !mayPass(state, block, user, *path)) return -1;
   if (nodeAt(optimizer, nodes[place]).kind != LirOpKind::Load) return user;
   MemoryAccess load = accessOf(optimizer, nodeAt(optimizer, nodes[place]));
   auto isChangedBy = [&](Id<LirNode> id) { return changes(state, id, load); };
   if (std::any_of(nodes.begin() + ptrdiff_t(place), nodes.end(), isChangedBy)) return -1;
-  for (int between : path) {
+  for (int between : *path) {
     const std::vector<Id<LirNode>>& others = nodesAt(optimizer, between);
     if (std::any_of(others.begin(), others.end(), isChangedBy)) return -1;
   }
