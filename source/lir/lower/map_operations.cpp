@@ -97,14 +97,14 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
 void lowerMapGet(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> map = operandType(state, node, 0);
-  auto [type, slot] = startNullableResult(state, node);
+  NullableResult result = startNullableResult(state, node);
   Id<LirNode> entry = findMapEntry(state, node);
   branchOn(module, isNotNull(state, entry), [&] {
     Id<Type> value = state.context.types[map].second;
-    Id<LirNode> payload = nullablePayloadAddress(state, type, slot);
+    Id<LirNode> payload = nullablePayloadAddress(state, result.type, result.slot);
     copyValue(state, payload, lirAddOffset(module, entry, mapValueOffset(state, map)), value);
     if (node.integer != 1) retainValueAt(state, value, payload);
-    markPresent(state, type, slot);
+    markPresent(state, result.type, result.slot);
   });
 }
 
