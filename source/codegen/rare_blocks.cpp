@@ -38,6 +38,12 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     return !nodes.empty() && module.nodes[nodes.back()].isSlowPath;
   };
 
+  auto slowPathRarity = [&](int block) {
+    const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[size_t(block)]].nodes;
+    bool isCallOnly = nodes.size() == 2 && isCall(module.nodes[nodes[0]].kind);
+    return isCallOnly ? 3 : 1;
+  };
+
   std::vector<WaysOn> ways(blocks.size());
   std::vector<uint8_t> hasCalled(blocks.size());  // the block itself, or one on a way to it
   for (size_t i = order.size(); i-- > 0;) {
@@ -68,7 +74,7 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     for (int target : targets) {
       if (!leadsOn(block, target)) continue;
       hasCalled[size_t(target)] |= hasCalled[size_t(block)];
-      bool isSlowPath = endsSlowPath(target) && !endsSlowPath(block);
+      int isSlowPath = endsSlowPath(target) && !endsSlowPath(block) ? slowPathRarity(target) : 0;
       int here = std::min(rarity[size_t(block)] + isSlowPath, maximumRarity);
       if (targets.size() == 2) {
         int other = targets[targets[0] == target ? 1 : 0];
