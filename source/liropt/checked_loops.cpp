@@ -7,12 +7,12 @@ namespace {
 
 constexpr size_t maximumBlocks = 24;
 constexpr size_t maximumExits = 24;
-constexpr size_t maximumTests = 20;  // that the loop can do without
-constexpr int maximumAddends = 6;
-constexpr size_t maximumWays = 4;    // to compute one index
-constexpr size_t maximumBounds = 6;  // that hold at a place, of those nearest to it
-constexpr int maximumLoops = 32;     // in a function: each of them reads it once
-constexpr int maximumDepth = 8;      // of the computation of a value that is the same in each round
+constexpr size_t maximumTests = 20;   // that the loop can do without
+constexpr int maximumIndexSteps = 6;  // from a counter to an index
+constexpr size_t maximumChoices = 4;  // where ways meet
+constexpr size_t maximumBounds = 6;   // that hold at a place, of those nearest to it
+constexpr int maximumLoops = 32;      // in a function: each of them reads it once
+constexpr int maximumDepth = 8;  // of the computation of a value that is the same in each round
 constexpr int64_t maximumGrowth = 64;
 /// Factors and counters below this cannot overflow when they are multiplied.
 constexpr int64_t smallNumber = int64_t(1) << 31;
@@ -37,8 +37,9 @@ struct SteadyIndex {
   int64_t growth = 0;
   Id<LirNode> factor{};  // none: 1
   // In place of a counter, when the steps do not begin with 0:
-  Id<LirNode> highest{};  // any number from 0 to this one
-  Id<LirNode> divisor{};  // any number from 0 to below this one, if that is positive
+  Id<LirNode> highest{};               // any number from 0 to this one
+  Id<LirNode> divisor{};               // any number from 0 to below this one, if that is positive
+  std::vector<SteadyIndex> choices{};  // what one of these gives
   std::vector<IndexStep> steps{};
 };
 
@@ -46,6 +47,13 @@ struct SteadyIndex {
 bool isSum(const SteadyIndex& index) {
   return std::ranges::all_of(
       index.steps, [](const IndexStep& step) { return step.kind == IndexStep::Kind::Add; });
+}
+
+template <typename Predicate>
+bool anyCounter(const SteadyIndex& index, const Predicate& has) {
+  return has(index) || std::ranges::any_of(index.choices, [&has](const SteadyIndex& choice) {
+           return anyCounter(choice, has);
+         });
 }
 
 /// What is known of a value that changes in the loop: how it compares with one that does not.
@@ -65,10 +73,9 @@ struct LoopTest {
   // When the condition is not the same in each round: what says that an index is below a length.
   Id<LirNode> value{};
   LirCompareCode code = LirCompareCode::UnsignedLess;
-  std::vector<SteadyIndex> indexes{};  // one for each way in which the loop may compute the value
+  SteadyIndex index{};
   Id<LirNode> length{};
-  std::vector<SteadyIndex>
-      growingLengths{};  // one in place of that, when it grows with the counter
+  SteadyIndex growingLength{};  // in place of that, when the length grows with the counter
 };
 
 /// A loop that counts up in equal steps and leaves at the limit at the latest. The limit may itself
@@ -314,54 +321,53 @@ Id<LirBlock> joinOf(const CheckedLoop& loop, Id<LirNode> value) {
   return {};
 }
 
-/// Reads the ways in which the loop may compute the value where these bounds hold. None when one of
-/// them is no steady index.
-std::vector<SteadyIndex> readIndexes(CheckedLoop& loop, Id<LirNode> value,
-                                     const std::vector<SteadyBound>& bounds, int depth = 0) {
+/// Reads how the loop computes the value where these bounds hold. False when nobody knows how large
+/// it becomes.
+bool readIndex(CheckedLoop& loop, Id<LirNode> value, const std::vector<SteadyBound>& bounds,
+               SteadyIndex& index, int depth = 0) {
   LirOptimizer& optimizer = loop.optimizer;
-  if (isSteady(loop, value)) return {{.steps = {{.value = value}}}};
-  if (depth++ == maximumAddends) return {};
+  if (isSteady(loop, value)) {
+    index.steps.push_back({.value = value});
+    return true;
+  }
+  if (depth++ == maximumIndexSteps) return false;
   const LirNode node = nodeAt(optimizer, value);
-  std::vector<SteadyIndex> found;
-  auto addStep = [&found](const IndexStep& step) {
-    for (SteadyIndex& index : found) index.steps.push_back(step);
-  };
-  /// False when the value that comes from there is no steady index.
   auto addChoice = [&](Id<LirNode> choice, const std::vector<SteadyBound>& known) {
-    std::vector<SteadyIndex> ways = readIndexes(loop, choice, known, depth);
-    found.insert(found.end(), ways.begin(), ways.end());
-    return !ways.empty() && found.size() <= maximumWays;
+    return readIndex(loop, choice, known, index.choices.emplace_back(), depth);
   };
   if (node.kind == LirOpKind::Add) {
     bool isSecondSteady = isSteady(loop, node.b);
-    if (!isSecondSteady && !isSteady(loop, node.a)) return {};
-    found = readIndexes(loop, isSecondSteady ? node.a : node.b, bounds, depth);
-    addStep({.value = isSecondSteady ? node.b : node.a});
+    if ((!isSecondSteady && !isSteady(loop, node.a)) ||
+        !readIndex(loop, isSecondSteady ? node.a : node.b, bounds, index, depth)) {
+      return false;
+    }
+    index.steps.push_back({.value = isSecondSteady ? node.b : node.a});
   } else if (isConstantQuotient(optimizer, value)) {
-    found = readIndexes(loop, node.a, bounds, depth);
-    addStep({.kind = IndexStep::Kind::Divide, .value = value});
+    if (!readIndex(loop, node.a, bounds, index, depth)) return false;
+    index.steps.push_back({.kind = IndexStep::Kind::Divide, .value = value});
   } else if (node.kind == LirOpKind::Select) {
     for (bool holds : {true, false}) {
       std::vector<SteadyBound> known = bounds;
       addBound(loop, node.a, holds, known);
-      if (!addChoice(holds ? node.b : node.c, known)) return {};
+      if (!addChoice(holds ? node.b : node.c, known)) return false;
     }
   } else if (Id<LirBlock> block = joinOf(loop, value)) {
+    if (lirBlocks(optimizer.module, node).size() > maximumChoices) return false;
     for (Id<LirBlock> from : lirBlocks(optimizer.module, node)) {
       std::vector<SteadyBound> known = bounds;
       addEdgeBound(loop, from, block, known);
       addBoundsAt(loop, from, known);
-      if (!addChoice(lirPhiValueFor(optimizer.module, node, from), known)) return {};
+      if (!addChoice(lirPhiValueFor(optimizer.module, node, from), known)) return false;
     }
-  } else {
-    SteadyIndex index;
-    if (!readBase(loop, value, index)) return {};
-    found.push_back(std::move(index));
+  } else if (!readBase(loop, value, index)) {
+    return false;
   }
   for (const SteadyBound& bound : bounds) {
-    if (bound.value == value) addStep({IndexStep::Kind::Compare, bound.code, bound.limit});
+    if (bound.value == value) {
+      index.steps.push_back({IndexStep::Kind::Compare, bound.code, bound.limit});
+    }
   }
-  return found;
+  return true;
 }
 
 /// Reads what the test compares. False when nobody knows how large it becomes.
@@ -369,8 +375,7 @@ bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
   std::vector<SteadyBound> bounds;
   addBoundsAt(loop, test.block, bounds);
-  test.indexes = readIndexes(loop, test.value, bounds);
-  return !test.indexes.empty();
+  return readIndex(loop, test.value, bounds, test.index);
 }
 
 // --- Ways out ---
@@ -385,14 +390,13 @@ bool isSlowPath(const LirOptimizer& optimizer, Id<LirBlock> block) {
 
 /// Reads the test of an index in a list to which the loop pushes in each round. Both grow by 1.
 bool readGrowingTest(CheckedLoop& loop, LoopTest& test) {
-  auto growsWithCounter = [&loop](Id<LirNode> value, std::vector<SteadyIndex>& indexes) {
-    indexes = readIndexes(loop, value, {});
-    return indexes.size() == 1 && indexes[0].counter == loop.counter && isSum(indexes[0]) &&
-           !indexes[0].factor;
+  auto growsWithCounter = [&loop](Id<LirNode> value, SteadyIndex& index) {
+    return readIndex(loop, value, {}, index) && index.counter == loop.counter && isSum(index) &&
+           !index.factor;
   };
   return test.code == LirCompareCode::UnsignedLess && !loop.step && !loop.falling &&
-         growsWithCounter(test.value, test.indexes) &&
-         growsWithCounter(test.length, test.growingLengths);
+         growsWithCounter(test.value, test.index) &&
+         growsWithCounter(test.length, test.growingLength);
 }
 
 /// Reads the branch as a test that the loop can do without. False when it is none.
@@ -621,15 +625,26 @@ struct TestWriter {
     nodeAt(loop.optimizer, choice).c = whenFalse;
     return choice;
   }
+  /// Whichever of the two lies on that side of the other.
+  Id<LirNode> nearer(LirCompareCode side, Id<LirNode> a, Id<LirNode> b) {
+    return select(side, a, b, a, b);
+  }
 };
 
 /// What a number never leaves.
 struct NumberRange {
   Id<LirNode> first{};
   Id<LirNode> last{};
+  bool isOrdered = false;  // as numbers with a sign. Otherwise it may go through the largest one
 };
 
-/// The part of the range, which has a sign, that compares with the limit like this.
+void orderRange(TestWriter& writer, NumberRange& range) {
+  if (range.isOrdered) return;
+  writer.require(LirCompareCode::SignedLessOrEqual, range.first, range.last);
+  range.isOrdered = true;
+}
+
+/// The part of an ordered range that compares with the limit like this.
 NumberRange restrictRange(TestWriter& writer, const NumberRange& range, LirCompareCode code,
                           Id<LirNode> limit) {
   using enum LirCompareCode;
@@ -638,11 +653,11 @@ NumberRange restrictRange(TestWriter& writer, const NumberRange& range, LirCompa
   };
   // Both ends move, so that what is left of a range that lies elsewhere still is one.
   auto restrictTo = [&](LirCompareCode side, Id<LirNode> end) {
-    return NumberRange{writer.select(side, range.first, end, range.first, end),
-                       writer.select(side, range.last, end, range.last, end)};
+    return NumberRange{writer.nearer(side, range.first, end), writer.nearer(side, range.last, end),
+                       true};
   };
   switch (code) {
-    case Equal: return {limit, limit};
+    case Equal: return {limit, limit, true};
     case NotEqual:
       return {writer.select(Equal, range.first, limit, next(limit, 1), range.first),
               writer.select(Equal, range.last, limit, next(limit, -1), range.last)};
@@ -652,30 +667,6 @@ NumberRange restrictRange(TestWriter& writer, const NumberRange& range, LirCompa
     case SignedGreaterOrEqual: return restrictTo(SignedGreater, limit);
     default: return range;
   }
-}
-
-/// Follows the steps from the range in which an index begins. `isOrdered`: that has a sign.
-NumberRange writeSteps(TestWriter& writer, const SteadyIndex& index, NumberRange range,
-                       bool isOrdered) {
-  for (const IndexStep& step : index.steps) {
-    if (step.kind == IndexStep::Kind::Add) {
-      Id<LirNode> value = writer.before(step.value);
-      range = {writer.write(LirOpKind::Add, range.first, value),
-               writer.write(LirOpKind::Add, range.last, value)};
-      isOrdered = false;
-      continue;
-    }
-    if (!isOrdered) writer.require(LirCompareCode::SignedLessOrEqual, range.first, range.last);
-    isOrdered = true;
-    if (step.kind == IndexStep::Kind::Compare) {
-      range = restrictRange(writer, range, step.code, writer.before(step.value));
-    } else {
-      const LirNode quotient = nodeAt(writer.loop.optimizer, step.value);
-      range = {writer.write(quotient.kind, range.first, quotient.b),
-               writer.write(quotient.kind, range.last, quotient.b)};
-    }
-  }
-  return range;
 }
 
 /// The first value of each index that has a factor, by the test.
@@ -690,9 +681,8 @@ struct CounterRange {
 CounterRange writeCounterRange(TestWriter& writer) {
   const CheckedLoop& loop = writer.loop;
   auto any = [&loop](auto has) {
-    return std::ranges::any_of(loop.tests, [&has](const LoopTest& test) {
-      return std::ranges::any_of(test.indexes, has);
-    });
+    return std::ranges::any_of(
+        loop.tests, [&has](const LoopTest& test) { return anyCounter(test.index, has); });
   };
   if (loop.step) {
     // The counter cannot pass the limit and come back from below.
@@ -712,48 +702,88 @@ CounterRange writeCounterRange(TestWriter& writer) {
   return range;
 }
 
+NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const CounterRange& counter);
+
 /// Where the index begins before its steps.
 NumberRange writeBaseRange(TestWriter& writer, const SteadyIndex& index,
-                           const CounterRange& range) {
+                           const CounterRange& counter) {
   const CheckedLoop& loop = writer.loop;
   Id<LirNode> zero = writer.number(0);
+  if (!index.choices.empty()) {
+    NumberRange all;
+    for (const SteadyIndex& choice : index.choices) {
+      NumberRange range = writeRange(writer, choice, counter);
+      orderRange(writer, range);
+      if (all.first) {
+        range.first = writer.nearer(LirCompareCode::SignedLess, all.first, range.first);
+        range.last = writer.nearer(LirCompareCode::SignedGreater, all.last, range.last);
+      }
+      all = range;
+    }
+    return all;
+  }
   if (index.highest) return {zero, writer.before(index.highest)};
   if (index.divisor) {
     Id<LirNode> divisor = writer.before(index.divisor);
     writer.require(LirCompareCode::SignedGreater, divisor, zero);
-    return {zero, writer.write(LirOpKind::Add, divisor, writer.number(-1))};
+    return {zero, writer.write(LirOpKind::Add, divisor, writer.number(-1)), true};
   }
-  if (!index.counter) return {zero, zero};
+  if (!index.counter) return {zero, zero, true};
   if (index.factor) {
     Id<LirNode> factor = writer.before(index.factor);
     writer.require(LirCompareCode::UnsignedLess, factor, writer.number(smallNumber));
     return {writer.write(LirOpKind::Multiply, loop.start, factor),
-            writer.write(LirOpKind::Multiply, range.last, factor)};
+            writer.write(LirOpKind::Multiply, counter.last, factor), true};
   }
-  if (index.growth == 0) return {loop.start, range.last};
-  const LirNode& counter = nodeAt(loop.optimizer, index.counter);
-  Id<LirNode> first = lirPhiValueFor(loop.optimizer.module, counter, loop.blockAt(loop.entry));
-  Id<LirNode> growth = writer.write(LirOpKind::Multiply, range.rounds, writer.number(index.growth));
-  return {first, writer.write(LirOpKind::Add, first, growth)};
+  if (index.growth == 0) return {loop.start, counter.last, true};
+  const LirNode& phi = nodeAt(loop.optimizer, index.counter);
+  Id<LirNode> first = lirPhiValueFor(loop.optimizer.module, phi, loop.blockAt(loop.entry));
+  Id<LirNode> way = writer.write(LirOpKind::Multiply, counter.rounds, writer.number(index.growth));
+  return {first, writer.write(LirOpKind::Add, first, way)};
+}
+
+NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const CounterRange& counter) {
+  NumberRange range = writeBaseRange(writer, index, counter);
+  for (const IndexStep& step : index.steps) {
+    Id<LirNode> value = step.value;
+    switch (step.kind) {
+      case IndexStep::Kind::Add: {
+        value = writer.before(value);
+        bool isOne = range.first == range.last;
+        range.first = writer.write(LirOpKind::Add, range.first, value);
+        range.last = isOne ? range.first : writer.write(LirOpKind::Add, range.last, value);
+        range.isOrdered = isOne;
+        break;
+      }
+      case IndexStep::Kind::Divide: {
+        orderRange(writer, range);
+        const LirNode quotient = nodeAt(writer.loop.optimizer, value);
+        range.first = writer.write(quotient.kind, range.first, quotient.b);
+        range.last = writer.write(quotient.kind, range.last, quotient.b);
+        break;
+      }
+      case IndexStep::Kind::Compare:
+        orderRange(writer, range);
+        range = restrictRange(writer, range, step.code, writer.before(value));
+        break;
+    }
+  }
+  return range;
 }
 
 /// Gives the first value of an index that has a factor.
-Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const SteadyIndex& index,
-                           const CounterRange& range) {
-  Id<LirNode> length;
-  if (test.growingLengths.empty()) {
-    length = writer.before(test.length);
-  } else {
-    length = writeSteps(writer, test.growingLengths[0], {range.last, range.last}, true).last;
-  }
-  // The numbers from the first to the last are less than 2^64, so they pass all that they exceed.
-  bool isOrdered = index.growth == 0 && !index.highest;
-  NumberRange ends = writeSteps(writer, index, writeBaseRange(writer, index, range), isOrdered);
-  writer.require(test.code, ends.last, length);
+Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& counter) {
+  Id<LirNode> length = test.growingLength.counter
+                           ? writeRange(writer, test.growingLength, counter).last
+                           : writer.before(test.length);
+  // From the first to the last the index takes less than 2^64 steps, so it passes every length that
+  // it exceeds.
+  NumberRange range = writeRange(writer, test.index, counter);
+  writer.require(test.code, range.last, length);
   bool hasSign = test.code == LirCompareCode::SignedLess;
   writer.require(hasSign ? LirCompareCode::SignedLessOrEqual : LirCompareCode::UnsignedLessOrEqual,
-                 ends.first, ends.last);
-  return index.factor && isSum(index) ? ends.first : Id<LirNode>{};
+                 range.first, range.last);
+  return test.index.factor && isSum(test.index) ? range.first : Id<LirNode>{};
 }
 
 FirstValues writeTests(TestWriter& writer) {
@@ -772,10 +802,7 @@ FirstValues writeTests(TestWriter& writer) {
     } else if (loop.falling) {
       writer.require(test.code, loop.limit, writer.before(test.length));
     } else {
-      for (const SteadyIndex& index : test.indexes) {
-        Id<LirNode> first = writeIndexTest(writer, test, index, range);
-        if (test.indexes.size() == 1) firstValues.back() = first;
-      }
+      firstValues.back() = writeIndexTest(writer, test, range);
     }
   }
   return firstValues;
@@ -798,7 +825,7 @@ void simplifyCopy(TestWriter& writer, const BlockCopies& copies, Id<LirBlock> be
     if (!firstValues[i] || optimizer.replacement[index]) continue;
     Id<LirNode> phi = lirAppendNode(optimizer.module, LirOpKind::Phi, LirValueType::Int64);
     Id<LirNode> next = lirAppendNode(optimizer.module, LirOpKind::Add, LirValueType::Int64, phi,
-                                     writer.before(test.indexes[0].factor));
+                                     writer.before(test.index.factor));
     setPhiIncoming(optimizer, phi, {before, latch}, {firstValues[i], next});
     insertPhi(optimizer, header, phi);
     insertBeforeTerminator(optimizer, latch, std::vector{next});
