@@ -108,12 +108,8 @@ class NumberWriter(Writer):
         type = self.pick("int", "int", *BITS)
         make = "{}".format if type == "int" else (type + "({})").format
         high = 2 ** (BITS[type] - (type[0] == "i")) - 1
-        start, end = self.pick((0, 5), (1, 9), (high - 4, high), (0, 1), (3, 3))
-        start, end = self.pick(make(start), make(start), f"({self.variable(type)} & {make(3)})"), make(end)
-        if start[0] == "(" and end != make(high):
-            end = self.pick(end, f"({self.variable(type)} & {make(7)})")
-        elif start[0] == "(":
-            end = make(6)
+        start, end = self.pick((make(0), make(5)), (make(1), make(9)), (make(high - 4), make(high)), (make(3), make(3)),
+                               (f"({self.variable(type)} & {make(3)})", f"({self.variable(type)} & {make(7)})"))
         if self.chance(0.3):
             self.line(depth, f"{counter} = {start}")
             self.line(depth, f"while {counter} < {end}:")
