@@ -182,9 +182,47 @@ Writer:
                 self.line(f"{name} = {self.value(variable.kind)}")
                 return
 
+    # A variable, field or element of the kind.
+    place(kind=string) -> string:
+        name = self.known(kind)
+        if name != "" and self.chance(60):
+            return name
+        holder = self.holder(0)
+        match kind:
+            case "item":
+                return f"{holder}.item"
+            case "text":
+                return f"{holder}.plain.{self.pick(["title", "marks[0]"])}"
+            case "items":
+                return f"{holder}.items"
+            case "texts":
+                return f"{holder}.plain.marks"
+            case _:
+                return f"{holder}.plain"
+
+    exchange():
+        kind = self.pick(["text", "item", "plain", "items"])
+        a = self.place(kind)
+        b = self.place(kind)
+        match self.random.below(5):
+            case 0, 1:
+                self.line(f"{a}, {b} = {b}, {a}")
+            case 2:
+                self.line(f"{a}, {b} = {self.value(kind)}, {a}")
+            case 3:
+                self.line(f"{a}, {b}, {self.place("item")} = {b}, {self.value(kind)}, {self.item(1)}")
+            case _:
+                self.count += 1
+                self.line(f"_{kind}{self.count} = {a}")
+                self.line(f"{a} = {b}")
+                self.line(f"{b} = _{kind}{self.count}")
+                self.variables.push(Variable(f"_{kind}{self.count}", kind))
+
     change():
         holder = self.holder(0)
-        match self.random.below(25):
+        match self.random.below(30):
+            case 25, 26, 27, 28, 29:
+                self.exchange()
             case 18:
                 self.line(f"{holder}.pairs.push(({self.text(2)}, {self.item(2)}))")
             case 19:
