@@ -182,22 +182,58 @@ Writer:
                 self.line(f"{name} = {self.value(variable.kind)}")
                 return
 
+    # A variable, field or element of the kind.
+    place(kind=string) -> string:
+        name = self.known(kind)
+        if name != "" and self.chance(60):
+            return name
+        holder = self.holder(0)
+        match kind:
+            case "item":
+                return f"{holder}.item"
+            case "text":
+                return f"{holder}.plain.{self.pick(["title", "marks[0]"])}"
+            case "items":
+                return f"{holder}.items"
+            case "texts":
+                return f"{holder}.plain.marks"
+            case _:
+                return f"{holder}.plain"
+
+    exchange():
+        kind = self.pick(["text", "item", "plain", "items"])
+        a = self.place(kind)
+        b = self.place(kind)
+        match self.random.below(5):
+            case 0, 1:
+                self.line(f"{a}, {b} = {b}, {a}")
+            case 2:
+                self.line(f"{a}, {b} = {self.value(kind)}, {a}")
+            case 3:
+                self.line(f"{a}, {b}, {self.place("item")} = {b}, {self.value(kind)}, {self.item(1)}")
+            case _:
+                self.count += 1
+                self.line(f"_{kind}{self.count} = {a}")
+                self.line(f"{a} = {b}")
+                self.line(f"{b} = _{kind}{self.count}")
+                self.variables.push(Variable(f"_{kind}{self.count}", kind))
+
     change():
         holder = self.holder(0)
-        match self.random.below(31):
-            case 25, 26, 27:
-                self.exchange(holder, self.holder(0))
-            case 28:
+        match self.random.below(33):
+            case 25, 26, 27, 28, 29:
+                self.exchange()
+            case 30:
                 self.count += 1
                 self.line(f"while length({self.items(0)}) > {self.random.below(2)} and not self.tired():")
                 self.line(f"    _item{self.count} = {holder}.items.pop() if length({holder}.items) > 0 else {holder}.item")
                 self.line(f"    print(_item{self.count}.name)")
                 self.line(f"    {self.pick([f"{holder}.item = _item{self.count}", "break", f"{holder}.maybe = _item{self.count}"])}")
-            case 29:
+            case 31:
                 self.count += 1
                 self.line(f"for _text{self.count} in {holder}.by_name:")
                 self.line(f"    {self.holder(0)}.by_name.remove({self.pick([f"_text{self.count}", self.text(0)])})")
-            case 30:
+            case 32:
                 self.line(f"{holder}.maybe = self.search({self.item(1)}, {self.random.below(5)}, {self.value("maybe")})")
             case 18:
                 self.line(f"{holder}.pairs.push(({self.text(2)}, {self.item(2)}))")
@@ -253,30 +289,6 @@ Writer:
                 self.line(f"{self.item(1)}.link = {self.item(0)}")
             case _:
                 self.line(f"{holder}.named.push({self.item(1)})" if self.chance(60) else f"{holder}.named.clear()")
-
-    # Two places get what the other one had.
-    exchange(holder=string, other=string):
-        first = ""
-        second = ""
-        if self.chance(60):
-            field = self.pick(["item", "items", "plain", "maybe", "plain.title", "plain.marks", "by_name"])
-            first = f"{holder}.{field}"
-            second = f"{other}.{field}"
-        else:
-            list = self.items(0)
-            self.line(f"if length({list}) > 1:")
-            self.indent += 1
-            first = f"{list}[0]"
-            second = f"{self.pick([f"{list}[1]", f"{list}[length({list}) - 1]", f"{other}.item"])}"
-        if self.chance(60):
-            self.line(f"{first}, {second} = {second}, {first}")
-        else:
-            self.count += 1
-            self.line(f"_held{self.count} = {first}")
-            self.line(f"{first} = {second}")
-            self.line(f"{second} = _held{self.count}")
-        if first.ends_with("]"):
-            self.indent -= 1
 
     branch():
         match self.random.below(11):
