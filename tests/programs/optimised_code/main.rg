@@ -309,6 +309,7 @@ Main:
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
+        print(self.ring(1, 0, grid), self.ring(25, 1, grid), self.ring(12, 2, grid), self.ring(3, 8, grid))
 
         numbers = [3, 8, -4, 6, 5, 0, 11]
         print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
@@ -424,6 +425,20 @@ Main:
             sum = sum * 3 + values[(i + by) % size] - values[i & 3]
         for i in range(by & 7, size if step > 0 else -1, step):
             sum = sum * 5 + values[i]
+        return sum
+
+    # The last element is a neighbour of the first.
+    ring(rows=int, size=int, values=[int]) -> int:
+        sum = 0
+        for row in range(rows):
+            for i in range(size):
+                left = i - 1 if i > 0 else size - 1
+                right = i + 1
+                if right == size:
+                    right = 0
+                sum = sum * 3 + values[row * size + left] - values[row * size + right]
+                if i < 2 or i != size - 1:
+                    sum += values[row * size + i] / 2
         return sum
 
     # The steps are data of the program.
