@@ -191,7 +191,10 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   again |= keepStoredValues(optimizer);
   runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
-  again |= runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+  if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) {
+    again = true;
+    mergeEqualValues(optimizer);
+  }
   again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   bool rotated = optimizer.options.rotateLoops && runPass(optimizer, "rotateLoops", rotateLoops);
   if (optimizer.options.rotateLoops)

@@ -326,7 +326,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
         case LirOpKind::Call:
         case LirOpKind::CallIndirect: {
           if (fails) break;
-          if (isTextRead(optimizer, node)) {
+          if (isTextRead(optimizer, node)) {  // mostly a load
             facts.mayFail = true;
             facts.isQuick = false;
             break;

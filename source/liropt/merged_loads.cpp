@@ -13,7 +13,7 @@ constexpr int maximumNodes = 1000;  // the same
 /// What a place in memory holds at some point. Nothing when nobody knows.
 struct Content {
   Id<LirNode> value{};
-  int meeting = -1;           // in place of a value: what comes together there
+  int meeting = -1;          // in place of a value: what comes together there
   bool isReadFirst = false;  // in place of both: only memory tells, before the loop
 
   explicit operator bool() const { return value || meeting >= 0 || isReadFirst; }
@@ -31,7 +31,7 @@ struct LoadSearch {
   const LirOptimizer& optimizer;
   const DominatorTree& tree;
   MemoryAccess access{};
-  int home = 0;             // the block of the load
+  int home = 0;              // the block of the load
   bool canReadFirst = true;  // whether nothing in the block can end the program before the load
   int blocksLeft = maximumBlocks;
   int nodesLeft = maximumNodes;
@@ -203,10 +203,8 @@ bool mergeStoredValues(LirOptimizer& optimizer) {
     for (size_t index = 0; index < nodes.size(); index++) {
       const LirNode& load = nodeAt(optimizer, nodes[index]);
       if (!shared.contains(nodes[index]) || isMarked(load)) continue;
-      LoadSearch search{.optimizer = optimizer,
-                        .tree = tree,
-                        .access = accessOf(optimizer, load),
-                        .home = block};
+      LoadSearch search{
+          .optimizer = optimizer, .tree = tree, .access = accessOf(optimizer, load), .home = block};
       const SplitAddress& address = search.access.address;
       if (!stored.contains(std::pair{address.base, address.offset})) continue;
       size_t added = nodesAt(optimizer, block).size() - nodes.size();  // phis before it
