@@ -106,6 +106,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.
            {"Main_turned", "icmp ult", 4, 3},
+           // The same for indexes that the loop chooses.
+           {"Main_ring", "icmp ult", 3, 6},
            // One division for quotient and remainder, and none for a second constant remainder.
            {"Main_parts", "srem", 2, 1},
            // Divisions in a chain wait for no sign when no number is negative.

@@ -31,9 +31,17 @@ class LoopWriter(Writer):
         return self.pick(f"({index}) & {self.pick('3', '7', 'k')}", f"({index}) % {length}", f"({index} + {length}) % {length}",
                          f"({index} + 9) % 9", f"({index} - 1 + 22) % 11")
 
+    def chosen(self, name):
+        """The index of a neighbour that is another one at the border."""
+        index = f"{name}{self.offset()}"
+        border, other = self.pick("0", "k", "self.size - 1", "length(xs) - 1", "length(xs) - m"), self.pick("0", "k", "self.size - 1", name, f"{name}{self.offset()}")
+        return f"({index} if {self.pick(name, index)} {self.pick('<', '<=', '>', '>=', '==', '!=')} {border} else {other})"
+
     def index(self, names):
         name = self.random.choice(names)
-        form = self.random.randrange(15)
+        form = self.random.randrange(18)
+        if form >= 15:
+            return f"{self.chosen(name)}{self.offset()}"
         if form >= 12:
             return self.wrapped(f"{name}{self.offset()}")
         if form < 7:
@@ -75,6 +83,7 @@ class LoopWriter(Writer):
             [f"if length(xs) > {self.pick('0', 'k', '4')}:", f"    sum += xs.pop()"],
             [f"made.push({self.pick(name, 'sum', 'k', '0')})", self.pick(f"weights.push({self.pick('0.5', 'self.weight')})", "sum += length(made)", "bytes.push(u8(7))")],
             [f"if {condition}:", f"    made.push({name})", "else:", "    sum += length(bytes)", "    " + self.pick("text += \"ab\"", "weights.push(0.0)", "sum += made.pop() if length(made) > 3 else 1")],
+            [f"near = {name}{self.offset()}", f"if near {self.pick('<', '>=', '==')} {self.pick('0', 'length(xs)', 'k')}:", f"    near {self.pick('=', '+=', '-=')} {self.pick('0', 'length(xs)', 'k')}", f"sum += xs[near{self.pick('', ' + m')}]"],
             [f"sum += int({self.text()}[{index}])", f"if {self.text()}[{other}] {self.pick('==', '!=', '<')} {self.text()}[{name}]:", "    sum += 5"],
             [f"if {condition} and length(self.word) < 20:", "    " + self.pick("self.word += \"é\"", "self.word += \"z\"", "self.word = text", "self.word = wide", "text = self.word"), f"sum = sum * 3 + int({self.text()}[{index}])"],
             [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],

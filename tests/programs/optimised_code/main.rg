@@ -309,6 +309,7 @@ Main:
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
+        print(self.ring(1, 0, grid), self.ring(25, 1, grid), self.ring(12, 2, grid), self.ring(3, 8, grid))
 
         numbers = [3, 8, -4, 6, 5, 0, 11]
         print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
@@ -437,6 +438,21 @@ Main:
             sum = sum * weight % 1009
         return sum
 
+    # The last element is a neighbour of the first.
+    ring(rows=int, size=int, values=[int]) -> int:
+        sum = 0
+        for row in range(rows):
+            for i in range(size):
+                left = i - 1 if i > 0 else size - 1
+                right = i + 1
+                if right == size:
+                    right = 0
+                sum = sum * 3 + values[row * size + left] - values[row * size + right]
+                if i < 2 or i != size - 1:
+                    sum += values[row * size + i] / 2
+        return sum
+
+    # The steps become numbers.
     around(x=int, y=int) -> int:
         sum = 0
         for step in [(1, 0), (0, 1), (-1, 0), (0, -1)]:
