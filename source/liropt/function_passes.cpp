@@ -59,6 +59,10 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = mergeEqualValues(optimizer);
   changed |= keepStoredValues(optimizer);
+  if (runPass(optimizer, "mergeEqualChoices", mergeEqualChoices, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+  }
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(
           optimizer, "inlineTextReads",
