@@ -62,9 +62,9 @@ bool describeWay(Description& description, int from, Id<LirBlock> to) {
   const LirOptimizer& optimizer = description.optimizer;
   int block = optimizer.blockPosition[to];
   if (block == description.end) {
-    return describeValue(description, lirPhiValueFor(optimizer.module,
-                                                     nodeAt(optimizer, description.phi),
-                                                     optimizer.graph.blocks[size_t(from)]));
+    return describeValue(description,
+                         lirPhiValueFor(optimizer.module, nodeAt(optimizer, description.phi),
+                                        optimizer.graph.blocks[size_t(from)]));
   }
   if (++description.steps > maximumSteps) return false;
   const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);

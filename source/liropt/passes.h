@@ -67,6 +67,9 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
+/// Lets the search for a letter read again what loops would have to keep for it alone. What merges
+/// equal loads undoes this.
+bool reloadForSearches(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.

@@ -108,69 +108,28 @@ bool hasSideEffect(const LirOptimizer& optimizer, Id<LirNode> id) {
   }
 }
 
-/// Calls `visit` with each node of the current function behind which the program may go on. Nobody
-/// reads what it leaves when it ends.
-template <typename Visit>
-void forEachLastingNode(LirOptimizer& optimizer, Visit visit) {
+/// What the function itself writes, and those that it calls. Its own calls add nothing to that, and
+/// nobody reads what it leaves when the program ends.
+MemoryWrites findWrites(LirOptimizer& optimizer) {
+  MemoryWrites all{.isUnknown = false};
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     if (terminatorOf(optimizer, block, LirOpKind::Unreachable)) continue;
     for (Id<LirNode> id : nodesOf(optimizer, block)) {
+      const LirNode& node = nodeAt(optimizer, id);
       Id<LirFunction> callee = calleeFunction(optimizer, id);
       if (callee && optimizer.facts[callee].noReturn) break;
-      visit(id, callee);
+      if (node.kind == LirOpKind::Store) {
+        if (!writesOutside(optimizer, node.b)) continue;
+        all.isUnknown |= isMarked(node);
+        all.types |= uint8_t(1 << int(isTyped(node) ? node.type : LirValueType::None));
+      } else if ((!callee || callee != optimizer.function) && hasSideEffect(optimizer, id)) {
+        MemoryWrites writes = writesOf(optimizer, id);
+        all.isUnknown |= writes.isUnknown;
+        all.types |= writes.types;
+      }
     }
   }
-}
-
-void addWrites(MemoryWrites& all, const MemoryWrites& writes) {
-  all.isUnknown |= writes.isUnknown;
-  all.types |= writes.types;
-}
-
-/// What the function itself writes, and those that it calls. Its own calls add nothing to that.
-MemoryWrites findWrites(LirOptimizer& optimizer) {
-  MemoryWrites all{.isUnknown = false};
-  forEachLastingNode(optimizer, [&](Id<LirNode> id, Id<LirFunction> callee) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Store) {
-      if (!writesOutside(optimizer, node.b)) return;
-      addWrites(all, {.isUnknown = isMarked(node),
-                      .types = uint8_t(1 << int(isTyped(node) ? node.type : LirValueType::None))});
-    } else if ((!callee || callee != optimizer.function) && hasSideEffect(optimizer, id)) {
-      addWrites(all, writesOf(optimizer, id));
-    }
-  });
   return all;
-}
-
-/// Finds what all functions write. Of those that call each other in a circle one comes first, and
-/// would know nothing of the others.
-void findAllWrites(LirOptimizer& optimizer, const std::vector<Id<LirFunction>>& bottomUp) {
-  std::vector<std::pair<Id<LirFunction>, std::vector<Id<LirFunction>>>> callers;
-  for (Id<LirFunction> function : bottomUp) {
-    if (optimizer.module.functions[function].blocks.empty()) continue;
-    optimizer.facts[function].writes = {.isUnknown = false};
-    callers.push_back({function, {}});
-  }
-  for (auto& [function, callees] : callers) {
-    optimizer.function = function;
-    Set<Id<LirFunction>> called;
-    forEachLastingNode(optimizer, [&](Id<LirNode>, Id<LirFunction> callee) {
-      if (callee && !optimizer.facts[callee].isPure) called.add(callee);
-    });
-    for (Id<LirFunction> callee : called) callees.push_back(callee);
-    optimizer.facts[function].writes = findWrites(optimizer);
-  }
-  bool changed = true;
-  while (changed) {
-    changed = false;
-    for (const auto& [function, callees] : callers) {
-      MemoryWrites& writes = optimizer.facts[function].writes;
-      const MemoryWrites before = writes;
-      for (Id<LirFunction> callee : callees) addWrites(writes, optimizer.facts[callee].writes);
-      changed |= writes.isUnknown != before.isUnknown || writes.types != before.types;
-    }
-  }
 }
 
 void learnFacts(LirOptimizer& optimizer) {
@@ -253,7 +212,6 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
   markRareFunctions(optimizer);
-  findAllWrites(optimizer, bottomUp);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);
   for (Id<LirFunction> function : bottomUp) {
