@@ -140,6 +140,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
       mergeEqualValues(optimizer);
     }
+    runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
