@@ -214,6 +214,9 @@ Diary:
         self.entries[a] = self.entries[b]
         self.entries[b] = entry
 
+    exchange(a=int, b=int):
+        self.entries[a], self.entries[b] = self.entries[b], self.entries[a]
+
     sort():
         for i in range(1, length(self.entries)):
             entry = self.entries[i]
@@ -260,6 +263,17 @@ Words:
                 text = shown + to_text(i)
             shown = text
         return shown
+
+    turned(rounds=int, first=[int], second=[int]) -> string:
+        row = first.copy()
+        next = second.copy()
+        for i in range(rounds):
+            row, next = next, row
+            kept = row
+            row = next
+            next = kept
+            next.push(i)
+        return f"{row} {next}"
 
     lengths(texts=[string]) -> int:
         sum = 0
@@ -314,6 +328,9 @@ Main:
             diary.add(Entry(f"day {i}", "here", i * i % 11))
         diary.swap(0, 6)
         diary.swap(2, 2)
+        diary.exchange(1, 3)
+        diary.exchange(3, 1)
+        diary.exchange(4, 4)
         print(diary.read_two(), diary.longest_gap(), diary.last_title())
         print(diary.held())
         for i in range(9):
@@ -322,7 +339,7 @@ Main:
         for entry in diary.entries:
             print(entry.title, entry.day)
 
-        print(Words().count("a bb a ccc bb a"), Words().built(5))
+        print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)
         labels = [Label("x" + texts[0]), Label("y")]
