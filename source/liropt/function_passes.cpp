@@ -144,6 +144,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
+      runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+      mergeEqualValues(optimizer);
+    }
+    runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);

@@ -136,6 +136,11 @@ bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Lets small loops keep what they store for the rounds that read it. Equal values must have one
 /// node, and loops be rotated.
 bool carryStoredValues(LirOptimizer& optimizer);
+/// Lets loops that search for the best element keep what they know of it, in place of reading it
+/// again in each round.
+bool keepWhatChoicesRead(LirOptimizer& optimizer);
+/// Lets long searches for the best element branch where short ones select.
+bool separateLongSearches(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
