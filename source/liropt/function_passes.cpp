@@ -186,6 +186,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
   shortenTextReads(optimizer, TextReads::InLoops);
+  runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then

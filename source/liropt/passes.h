@@ -119,6 +119,8 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
 bool mergeRangeChecks(LirOptimizer& optimizer);
 /// Finds branches whose tests an earlier branch has decided. Equal values must have one node.
 bool decideBranches(LirOptimizer& optimizer);
+/// Leads control past tests of what the way there brings along.
+bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
