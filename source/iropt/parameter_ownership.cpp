@@ -9,19 +9,22 @@
 namespace rung {
 namespace {
 
-constexpr int maximumSteps = 3;  // from a copy to the place that keeps it
+constexpr int maximumSteps = 3;       // from a copy to the place that keeps it
+constexpr int maximumDepth = 12;      // from a value to what it was read from
+constexpr int maximumDistance = 100;  // from a call to the release of its argument
 
 /// How a call can come to a reference that it hands on.
 enum class Supply : uint8_t {
   Copy,       // it has to make one
   Constant,   // nobody counts it
-  Release,    // the caller releases its own right after the call
+  Release,    // the caller releases its own behind the call
   Parameter,  // of the caller, which may own it
 };
 
 struct Argument {
   Supply supply = Supply::Copy;
   Id<IrNode> release{};
+  Id<IrNode> last{};  // the copy that is released, when the variable gets another value first
   Id<IrLocal> local{};
 };
 
@@ -89,25 +92,66 @@ void findCandidates(OwnershipSearch& search) {
   }
 }
 
-/// The release of an argument that follows the call, with nothing between that needs the value.
-Id<IrNode> releaseAfter(const ReferenceState& state, Id<IrNode> call, Id<IrLocal> local) {
-  const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
-  std::span<const Id<IrNode>> uses = laterUsesInBlock(state, local, call);
-  if (definitions.size() != 1 || !makesReference(state.program, definitions[0]) || uses.empty() ||
-      nodeOf(state, uses[0]).kind != IrNodeKind::Release ||
-      state.localMarks[size_t(local.index)].isEscaped) {
-    return {};
+/// The function begins with a reference of its own to a parameter that it changes.
+Id<IrNode> ownRetain(const ReferenceState& state, Id<IrLocal> parameter) {
+  for (Id<IrNode> use : state.localUses[size_t(parameter.index)]) {
+    if (nodeOf(state, use).kind == IrNodeKind::Retain && state.nodeBlock[use] == 0) return use;
   }
-  bool isRedefined = state.nodeBlock[definitions[0]] == state.nodeBlock[call] &&
-                     state.nodePosition[definitions[0]] > state.nodePosition[call];
-  return isRedefined ? Id<IrNode>{} : uses[0];
+  return {};
+}
+
+/// The value is that of the local, a part of it, or the address of one.
+bool leadsTo(const ReferenceState& state, Id<IrLocal> value, Id<IrLocal> local) {
+  for (int depth = 0; depth < maximumDepth; depth++) {
+    if (value == local) return true;
+    Id<IrNode> definition = findSoleDefinition(state, value);
+    if (isParameter(state, value) || !definition ||
+        !passesValueOn(state, nodeOf(state, definition))) {
+      return false;
+    }
+    value = irOperand(state.program, definition, 0);
+  }
+  return true;
+}
+
+/// Finds the release, behind the call, of what the argument's local held, with nothing between that
+/// needs the value.
+void findLaterRelease(const ReferenceState& state, Id<IrNode> call, Argument& argument) {
+  const std::vector<Id<IrNode>>& nodes =
+      irBlockNodes(state.program, state.currentFunction, state.nodeBlock[call]);
+  size_t first = size_t(state.nodePosition[call]) + 1;
+  Id<IrLocal> held = argument.local;
+  bool isReplaced = false;
+  for (size_t i = first; i < std::min(nodes.size(), first + maximumDistance); i++) {
+    const IrNode& node = nodeOf(state, nodes[i]);
+    std::span<const Id<IrLocal>> operands = irOperands(state.program, nodes[i]);
+    if (node.kind == IrNodeKind::Release && operands[0] == held) {
+      if (isReplaced == bool(argument.last)) argument.release = nodes[i];
+      return;
+    }
+    if (node.kind == IrNodeKind::Copy && operands[0] == argument.local && !argument.last &&
+        state.localUses[size_t(node.destination.index)].size() == 1) {
+      argument.last = nodes[i];
+      held = node.destination;
+      continue;
+    }
+    bool readsIt = !isReplaced && std::ranges::any_of(operands, [&](Id<IrLocal> operand) {
+      return leadsTo(state, operand, argument.local);
+    });
+    if (readsIt) return;
+    if (node.destination != argument.local) continue;
+    if (!argument.last) return;
+    isReplaced = true;
+  }
 }
 
 Argument findSupply(const ReferenceState& state, Id<IrNode> call, size_t position) {
   std::span<const Id<IrLocal>> operands = irOperands(state.program, call);
   Argument argument{.local = operands[position]};
-  bool isSingle = std::count(operands.begin(), operands.end(), argument.local) == 1;
-  if (isParameter(state, argument.local)) {
+  bool isSingle = std::ranges::count_if(operands, [&](Id<IrLocal> operand) {
+                    return leadsTo(state, operand, argument.local);
+                  }) == 1;
+  if (isParameter(state, argument.local) && !ownRetain(state, argument.local)) {
     if (isSingle) argument.supply = Supply::Parameter;
     return argument;
   }
@@ -115,7 +159,7 @@ Argument findSupply(const ReferenceState& state, Id<IrNode> call, size_t positio
   if (definitions.size() == 1 && nodeOf(state, definitions[0]).kind == IrNodeKind::Constant) {
     argument.supply = Supply::Constant;
   } else if (isSingle) {
-    argument.release = releaseAfter(state, call, argument.local);
+    findLaterRelease(state, call, argument);
     if (argument.release) argument.supply = Supply::Release;
   }
   return argument;
@@ -127,13 +171,6 @@ void findCallSites(OwnershipSearch& search) {
   for (Id<IrFunction> caller : state.program.functions.ids()) {
     buildDefUseLists(state, caller);
     placeNodes(state, caller);
-    state.localMarks.assign(state.localUses.size(), {});
-    for (Id<IrBlock> block : state.program.functions[caller].blocks) {
-      for (Id<IrNode> id : state.program.blocks[block].nodes) {
-        if (nodeOf(state, id).kind != IrNodeKind::LocalAddress) continue;
-        state.localMarks[size_t(irOperand(state.program, id, 0).index)].isEscaped = true;
-      }
-    }
     for (Id<IrBlock> block : state.program.functions[caller].blocks) {
       for (Id<IrNode> id : state.program.blocks[block].nodes) {
         const IrNode& node = nodeOf(state, id);
@@ -206,6 +243,7 @@ bool isLastUseOnAllPaths(const ReferenceState& state, Id<IrNode> use, Id<IrLocal
 
 /// The node at which a parameter of the current function is handed on for good.
 Id<IrNode> findKeepingUse(const ReferenceState& state, Id<IrLocal> parameter) {
+  if (Id<IrNode> retain = ownRetain(state, parameter)) return retain;
   if (!state.localDefinitions[size_t(parameter.index)].empty()) return {};
   Id<IrNode> found{};
   for (Id<IrNode> use : state.localUses[size_t(parameter.index)]) {
@@ -277,12 +315,17 @@ void rewriteCalls(OwnershipSearch& search) {
       if (!function.ownedParameters[i]) continue;
       IrNode& use = program.nodes[search.keptAt[id][i]];
       if (use.kind == IrNodeKind::CopyRetain) use.kind = IrNodeKind::Copy;
+      if (use.kind == IrNodeKind::Retain) {
+        removed.add(search.keptAt[id][i]);
+        callers.add(id);
+      }
       for (const CallSite& site : search.callSites[id]) {
         const Argument& argument = site.arguments[i];
         if (argument.supply == Supply::Constant || passesOwnReference(search, site, i)) continue;
         callers.add(site.caller);
         if (argument.supply == Supply::Release) {
           removed.add(argument.release);
+          if (argument.last) removed.add(argument.last);
           continue;
         }
         Id<IrLocal> copy =
