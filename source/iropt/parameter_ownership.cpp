@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "iropt/reference_queries.h"
+#include "iropt/value_receivers.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
 #include "support/side_column.h"
@@ -27,6 +28,7 @@ struct Argument {
   Id<IrNode> release{};
   Id<IrNode> last{};  // the copy that is released, when the variable gets another value first
   Id<IrLocal> local{};
+  bool isCopied = false;  // the caller has made its reference from another one, and may not need it
 };
 
 struct CallSite {
@@ -146,6 +148,17 @@ void findLaterRelease(const ReferenceState& state, Id<IrNode> call, Argument& ar
   }
 }
 
+/// The only value that the local gets comes from something else that holds it.
+bool isCopied(const ReferenceState& state, Id<IrLocal> local) {
+  Id<IrNode> definition = findSoleDefinition(state, local);
+  for (int depth = 0; definition && depth < maximumDepth; depth++) {
+    IrNodeKind kind = nodeOf(state, definition).kind;
+    if (kind != IrNodeKind::Copy) return kind == IrNodeKind::CopyRetain;
+    definition = findSoleDefinition(state, irOperand(state.program, definition, 0));
+  }
+  return false;
+}
+
 Argument findSupply(const ReferenceState& state, Id<IrNode> call, size_t position) {
   std::span<const Id<IrLocal>> operands = irOperands(state.program, call);
   Argument argument{.local = operands[position]};
@@ -162,6 +175,7 @@ Argument findSupply(const ReferenceState& state, Id<IrNode> call, size_t positio
   } else if (isSingle) {
     findLaterRelease(state, call, argument);
     if (argument.release) argument.supply = Supply::Release;
+    argument.isCopied = isCopied(state, argument.local);
   }
   return argument;
 }
@@ -191,7 +205,8 @@ bool takesOnly(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local) {
   const IrNode& node = nodeOf(state, id);
   if (node.kind == IrNodeKind::Builtin && operationFacts(node.builtin).keepsCounts) return false;
   std::span<const Id<IrLocal>> operands = irOperands(state.program, id);
-  if (std::count(operands.begin(), operands.end(), local) != 1) return false;
+  auto isDerived = [&](Id<IrLocal> operand) { return leadsTo(state, operand, local); };
+  if (std::ranges::count_if(operands, isDerived) != 1) return false;
   size_t position = size_t(std::find(operands.begin(), operands.end(), local) - operands.begin());
   return takesOperand(state.program, node, position);
 }
@@ -317,11 +332,10 @@ bool isWorthwhile(const OwnershipSearch& search, Id<IrFunction> function, size_t
   int64_t gain = 0;
   int64_t cost = 0;
   for (const CallSite& site : search.callSites[function]) {
-    Supply supply = site.arguments[position].supply;
-    gain += supply == Supply::Release || supply == Supply::Constant;
-    cost += supply == Supply::Copy;
+    const Argument& argument = site.arguments[position];
+    (argument.supply == Supply::Copy || argument.isCopied ? cost : gain)++;
   }
-  return cost <= gain + 1;
+  return cost <= gain;
 }
 
 /// True when a parameter has become owned.
@@ -408,6 +422,7 @@ void rewriteCalls(OwnershipSearch& search) {
 void findOwnedParameters(ReferenceState& state) {
   OwnershipSearch search(state, state.program.functions.size());
   findCandidates(search);
+  takeReceiversByValue(state, search.isCandidate);
   findCallSites(search);
   // An owned parameter lets others become owned: those that are handed on to it, and those that its
   // function hands it on to.
