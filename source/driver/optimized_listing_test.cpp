@@ -115,8 +115,10 @@ TEST(OptimizedListing, ShowsEachPass) {
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
            {"Main_signs_of", "rt_string_equals", 2, 0},
-           // Steps that never change are data.
-           {"Main_around", "rt_constants_", 0, 2},
+           // Steps that never change are data, or numbers where their loop has become short.
+           {"Main_blurred", "rt_constants_", 0, 2},
+           {"Main_blurred", "icmp slt", 4, 1},
+           {"Main_around", "rt_constants_", 0, 0},
        }},
   };
   for (const auto& [program, cases] : programs) {

@@ -140,8 +140,8 @@ bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes
 /// this.
 bool separateNextCounters(LirOptimizer& optimizer);
-/// Puts the rounds of loops that compute with floats behind each other where these are few and
-/// always as many.
+/// Puts the rounds of loops that call nothing behind each other where these are few and always as
+/// many.
 bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);

@@ -220,9 +220,21 @@ Writer:
 
     change():
         holder = self.holder(0)
-        match self.random.below(30):
+        match self.random.below(33):
             case 25, 26, 27, 28, 29:
                 self.exchange()
+            case 30:
+                self.count += 1
+                self.line(f"while length({self.items(0)}) > {self.random.below(2)} and not self.tired():")
+                self.line(f"    _item{self.count} = {holder}.items.pop() if length({holder}.items) > 0 else {holder}.item")
+                self.line(f"    print(_item{self.count}.name)")
+                self.line(f"    {self.pick([f"{holder}.item = _item{self.count}", "break", f"{holder}.maybe = _item{self.count}"])}")
+            case 31:
+                self.count += 1
+                self.line(f"for _text{self.count} in {holder}.by_name:")
+                self.line(f"    {self.holder(0)}.by_name.remove({self.pick([f"_text{self.count}", self.text(0)])})")
+            case 32:
+                self.line(f"{holder}.maybe = self.search({self.item(1)}, {self.random.below(5)}, {self.value("maybe")})")
             case 18:
                 self.line(f"{holder}.pairs.push(({self.text(2)}, {self.item(2)}))")
             case 19:
@@ -363,7 +375,7 @@ Writer:
         elif kind < 85 and self.depth < 4:
             self.branch()
         elif kind < 90 and self.functions > 0:
-            self.line(f"{self.pick(["", "", "start "])}self.work_{self.random.below(self.functions)}({self.item(1)}, {self.text(1)}, {self.holder(0)})")
+            self.line(f"{self.pick(["", "", "start "])}self.work_{self.random.below(self.functions)}({self.item(1)}, {self.text(1)}, {self.holder(0)}, {self.value("maybe")})")
         elif kind < 92:
             self.line("pause")
         else:
@@ -372,10 +384,11 @@ Writer:
     function():
         self.indent = 1
         self.variables = [Variable]
-        self.line(f"work_{self.functions}(_item=&Item, _text=string, _holder=&Holder):")
+        self.line(f"work_{self.functions}(_item=&Item, _text=string, _holder=&Holder, _maybe=null(&Item)):")
         self.variables.push(Variable("_item", "item"))
         self.variables.push(Variable("_text", "text"))
         self.variables.push(Variable("_holder", "holder"))
+        self.variables.push(Variable("_maybe", "maybe"))
         self.indent = 2
         self.line("if self.tired():")
         self.line("    return")

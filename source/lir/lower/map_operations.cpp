@@ -54,10 +54,12 @@ Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   return callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
 }
 
-/// From the start of an entry, which begins with a word for the hash.
+/// From the start of an entry, which begins with the hash unless the key takes a word.
 int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
   constexpr int64_t word = 8;
-  return word + (typeSizeOf(state, state.context.types[map].first) + word - 1) / word * word;
+  Id<Type> key = state.context.types[map].first;
+  if (isWordKey(keyKindOf(state, key))) return word;
+  return word + (typeSizeOf(state, key) + word - 1) / word * word;
 }
 
 /// Whether values and keys of the map take a word each, so that an entry can be made at once.

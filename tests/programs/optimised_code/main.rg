@@ -346,6 +346,7 @@ Main:
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
+        print(self.blurred(5, "abcdefghijklm".bytes()), self.blurred(6, "nopqrstuvwxyz".bytes()))
         for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
             print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
         print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
@@ -427,6 +428,16 @@ Main:
             sum = sum * 5 + values[i]
         return sum
 
+    # Nine neighbours in a row of bytes, and ten weights that are data of the program.
+    blurred(middle=int, cells=[u8]) -> int:
+        sum = 0
+        for down in range(-1, 2):
+            for right in range(-1, 2):
+                sum += int(cells[middle + down * 4 + right])
+        for weight in [3, 1, 4, 1, 5, 9, 2, 6, 5, 3]:
+            sum = sum * weight % 1009
+        return sum
+
     # The last element is a neighbour of the first.
     ring(rows=int, size=int, values=[int]) -> int:
         sum = 0
@@ -441,7 +452,7 @@ Main:
                     sum += values[row * size + i] / 2
         return sum
 
-    # The steps are data of the program.
+    # The steps become numbers.
     around(x=int, y=int) -> int:
         sum = 0
         for step in [(1, 0), (0, 1), (-1, 0), (0, -1)]:
