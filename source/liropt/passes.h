@@ -86,6 +86,9 @@ Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
+/// Takes what each round of a loop has stored in place of loads in the next one. Equal values must
+/// have one node.
+bool mergeStoredValues(LirOptimizer& optimizer);
 /// A load or store of a value of the type.
 struct MemoryAccess {
   SplitAddress address;
@@ -193,6 +196,8 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether all that the function returns is 0 or 1.
+bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 // --- All of them ---
