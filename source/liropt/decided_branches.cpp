@@ -46,8 +46,10 @@ Test testOf(const LirOptimizer& optimizer, Id<LirNode> condition) {
   LirCompareCode code = compareCode(node);
   bool isEquality = isIntegerEquality(code);
   bool isSigned = !isUnsignedCompare(code);
-  Test test{{node.a, node.b}, relationsOf(code), isSigned, isEquality || !isSigned};
-  if (node.b < node.a) {
+  // Numbers and addresses have zeros of their own.
+  Id<LirNode> other = isConstant(optimizer, node.b, 0) ? Id<LirNode>{} : node.b;
+  Test test{{node.a, other}, relationsOf(code), isSigned, isEquality || !isSigned};
+  if (other && other < node.a) {
     std::swap(test.values.first, test.values.second);
     uint8_t relations = test.whenTrue;
     test.whenTrue = uint8_t((relations & equal) | (relations & less ? greater : 0) |

@@ -326,6 +326,11 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
         case LirOpKind::Call:
         case LirOpKind::CallIndirect: {
           if (fails) break;
+          if (isTextRead(optimizer, node)) {  // mostly a load
+            facts.mayFail = true;
+            facts.isQuick = false;
+            break;
+          }
           facts.isLeaf = false;
           bool returnsNext =
               node == nodes.end()[-2] && module.nodes[nodes.back()].kind == LirOpKind::Return;

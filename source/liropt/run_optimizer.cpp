@@ -138,6 +138,7 @@ void learnFacts(LirOptimizer& optimizer) {
   bool isPure = true;
   forEachNode(optimizer, [&](Id<LirNode> node) { isPure &= !hasSideEffect(optimizer, node); });
   facts.isPure |= isPure;
+  facts.returnsFlag = returnsFlag(optimizer);
   facts.cost = estimateFunctionCost(optimizer, optimizer.function);
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
   facts.noReturn |= std::none_of(blocks.begin(), blocks.end(), [&](Id<LirBlock> block) {

@@ -65,6 +65,12 @@ Id<LirNode> valueReturnedBehind(const LirOptimizer& optimizer, Id<LirBlock> from
   return {};
 }
 
+/// Whether the node is a call that gives 0 or 1 when the current function does.
+bool givesFlag(const LirOptimizer& optimizer, Id<LirNode> node) {
+  Id<LirFunction> callee = calleeFunction(optimizer, node);
+  return isOwnCall(optimizer, node) || (callee && optimizer.facts[callee].returnsFlag);
+}
+
 /// Whether the value is 0 or 1 when the results of the function are.
 bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
   constexpr int maximumWays = 16;
@@ -73,7 +79,7 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
     const LirNode& node = nodeAt(optimizer, values[i]);
     if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
         isConstant(optimizer, values[i], 0) || isConstant(optimizer, values[i], 1) ||
-        isOwnCall(optimizer, values[i])) {
+        givesFlag(optimizer, values[i])) {
       continue;
     }
     if (node.kind != LirOpKind::Phi) return false;
@@ -83,14 +89,6 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
     if (values.size() > maximumWays) return false;
   }
   return true;
-}
-
-bool returnsFlags(const LirOptimizer& optimizer) {
-  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
-  return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
-    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
-  });
 }
 
 /// Lets the function return what its own call gives in place of a test that leads to 1 or 0.
@@ -108,7 +106,7 @@ bool returnTestedCalls(LirOptimizer& optimizer) {
       found.push_back(block);
     }
   }
-  if (found.empty() || !returnsFlags(optimizer)) return false;
+  if (found.empty() || !returnsFlag(optimizer)) return false;
   for (Id<LirBlock> block : found) {
     const LirNode branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
     for (Id<LirBlock> target : {branch.target, branch.falseTarget}) {
@@ -413,6 +411,14 @@ void countRounds(LoopBuilder& loop, const std::vector<TailCall>& calls,
 }
 
 }  // namespace
+
+bool returnsFlag(const LirOptimizer& optimizer) {
+  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
+  return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
+    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
+  });
+}
 
 bool eliminateTailRecursion(LirOptimizer& optimizer) {
   if (!canBecomeLoop(optimizer)) return false;
