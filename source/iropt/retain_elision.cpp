@@ -7,6 +7,7 @@
 #include "iropt/known_empty_locals.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
+#include "iropt/renewed_texts.h"
 #include "iropt/shifted_elements.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -399,6 +400,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveExchangedValues(state);
   moveShiftedElements(state);
   removeReleasesOfNothing(state);
+  renewTexts(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }
