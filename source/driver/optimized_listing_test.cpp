@@ -94,7 +94,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
-           {"Main_nearest", "branch", 5, 3},
+           {"Main_nearest", "select", 0, 2},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
@@ -106,6 +106,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.
            {"Main_turned", "icmp ult", 4, 3},
+           // A search reads each element once, so it need not branch.
+           {"Main_oldest", "select", 0, 4},
            // The same for indexes that the loop chooses.
            {"Main_ring", "icmp ult", 3, 6},
            // One division for quotient and remainder, and none for a second constant remainder.

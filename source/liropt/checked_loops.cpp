@@ -321,48 +321,83 @@ Id<LirBlock> joinOf(const CheckedLoop& loop, Id<LirNode> value) {
   return {};
 }
 
-/// Reads how the loop computes the value where these bounds hold. False when nobody knows how large
-/// it becomes.
-bool readIndex(CheckedLoop& loop, Id<LirNode> value, const std::vector<SteadyBound>& bounds,
-               SteadyIndex& index, int depth = 0) {
+/// Where the loop uses a value.
+struct ValueUse {
+  std::vector<SteadyBound> bounds{};  // that hold there
+  Id<LirNode> kept{};                 // the phi that keeps the value for the next round
+  int depth = 0;                      // in the computation of an index
+};
+
+bool readIndex(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index);
+
+/// Reads one of the values among which the loop chooses. The one that the last round has left adds
+/// nothing to the others.
+bool readChoice(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index) {
+  return value == use.kept || readIndex(loop, value, use, index.choices.emplace_back());
+}
+
+/// Reads a value that the loop keeps until it chooses another one.
+bool readKept(CheckedLoop& loop, Id<LirNode> phi, int depth, SteadyIndex& index) {
+  const LowIrModule& module = loop.optimizer.module;
+  const LirNode& node = nodeAt(loop.optimizer, phi);
+  if (node.kind != LirOpKind::Phi) return false;
+  Id<LirNode> next = lirPhiValueFor(module, node, loop.blockAt(loop.latch));
+  if (!next) return false;
+  index = {};
+  ValueUse use{.kept = phi, .depth = depth};
+  return readChoice(loop, lirPhiValueFor(module, node, loop.blockAt(loop.entry)), use, index) &&
+         readChoice(loop, next, use, index);
+}
+
+bool readChoices(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode node = nodeAt(optimizer, value);
+  if (node.kind == LirOpKind::Select) {
+    for (bool holds : {true, false}) {
+      ValueUse choice = use;
+      addBound(loop, node.a, holds, choice.bounds);
+      if (!readChoice(loop, holds ? node.b : node.c, choice, index)) return false;
+    }
+  } else {
+    Id<LirBlock> join = joinOf(loop, value);
+    if (!join || lirBlocks(optimizer.module, node).size() > maximumChoices) return false;
+    for (Id<LirBlock> from : lirBlocks(optimizer.module, node)) {
+      ValueUse choice = use;
+      addEdgeBound(loop, from, join, choice.bounds);
+      addBoundsAt(loop, from, choice.bounds);
+      Id<LirNode> chosen = lirPhiValueFor(optimizer.module, node, from);
+      if (!readChoice(loop, chosen, choice, index)) return false;
+    }
+  }
+  return !index.choices.empty();
+}
+
+/// Reads how the loop computes the value. False when nobody knows how large it becomes.
+bool readIndex(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index) {
   LirOptimizer& optimizer = loop.optimizer;
   if (isSteady(loop, value)) {
     index.steps.push_back({.value = value});
     return true;
   }
-  if (depth++ == maximumIndexSteps) return false;
+  if (use.depth == maximumIndexSteps) return false;
   const LirNode node = nodeAt(optimizer, value);
-  auto addChoice = [&](Id<LirNode> choice, const std::vector<SteadyBound>& known) {
-    return readIndex(loop, choice, known, index.choices.emplace_back(), depth);
-  };
+  const ValueUse operand{.bounds = use.bounds, .depth = use.depth + 1};
   if (node.kind == LirOpKind::Add) {
     bool isSecondSteady = isSteady(loop, node.b);
     if ((!isSecondSteady && !isSteady(loop, node.a)) ||
-        !readIndex(loop, isSecondSteady ? node.a : node.b, bounds, index, depth)) {
+        !readIndex(loop, isSecondSteady ? node.a : node.b, operand, index)) {
       return false;
     }
     index.steps.push_back({.value = isSecondSteady ? node.b : node.a});
   } else if (isConstantQuotient(optimizer, value)) {
-    if (!readIndex(loop, node.a, bounds, index, depth)) return false;
+    if (!readIndex(loop, node.a, operand, index)) return false;
     index.steps.push_back({.kind = IndexStep::Kind::Divide, .value = value});
-  } else if (node.kind == LirOpKind::Select) {
-    for (bool holds : {true, false}) {
-      std::vector<SteadyBound> known = bounds;
-      addBound(loop, node.a, holds, known);
-      if (!addChoice(holds ? node.b : node.c, known)) return false;
-    }
-  } else if (Id<LirBlock> block = joinOf(loop, value)) {
-    if (lirBlocks(optimizer.module, node).size() > maximumChoices) return false;
-    for (Id<LirBlock> from : lirBlocks(optimizer.module, node)) {
-      std::vector<SteadyBound> known = bounds;
-      addEdgeBound(loop, from, block, known);
-      addBoundsAt(loop, from, known);
-      if (!addChoice(lirPhiValueFor(optimizer.module, node, from), known)) return false;
-    }
-  } else if (!readBase(loop, value, index)) {
+  } else if (node.kind == LirOpKind::Select || joinOf(loop, value)) {
+    if (!readChoices(loop, value, {use.bounds, use.kept, operand.depth}, index)) return false;
+  } else if (!readBase(loop, value, index) && !readKept(loop, value, operand.depth, index)) {
     return false;
   }
-  for (const SteadyBound& bound : bounds) {
+  for (const SteadyBound& bound : use.bounds) {
     if (bound.value == value) {
       index.steps.push_back({IndexStep::Kind::Compare, bound.code, bound.limit});
     }
@@ -373,9 +408,9 @@ bool readIndex(CheckedLoop& loop, Id<LirNode> value, const std::vector<SteadyBou
 /// Reads what the test compares. False when nobody knows how large it becomes.
 bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
-  std::vector<SteadyBound> bounds;
-  addBoundsAt(loop, test.block, bounds);
-  return readIndex(loop, test.value, bounds, test.index);
+  ValueUse use;
+  addBoundsAt(loop, test.block, use.bounds);
+  return readIndex(loop, test.value, use, test.index);
 }
 
 // --- Ways out ---

@@ -144,6 +144,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
+      runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+      mergeEqualValues(optimizer);
+    }
+    runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
@@ -181,6 +186,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
   shortenTextReads(optimizer, TextReads::InLoops);
+  runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then

@@ -95,6 +95,7 @@ struct MemoryAccess {
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
   bool isTyped = false;
+  uint8_t written = 0;  // by a store: `writtenTypes`
   bool isHeaderStore = false;
 
   bool operator==(const MemoryAccess&) const = default;
@@ -119,6 +120,8 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
 bool mergeRangeChecks(LirOptimizer& optimizer);
 /// Finds branches whose tests an earlier branch has decided. Equal values must have one node.
 bool decideBranches(LirOptimizer& optimizer);
+/// Leads control past tests of what the way there brings along.
+bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
@@ -136,6 +139,11 @@ bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Lets small loops keep what they store for the rounds that read it. Equal values must have one
 /// node, and loops be rotated.
 bool carryStoredValues(LirOptimizer& optimizer);
+/// Lets loops that search for the best element keep what they know of it, in place of reading it
+/// again in each round.
+bool keepWhatChoicesRead(LirOptimizer& optimizer);
+/// Lets long searches for the best element branch where short ones select.
+bool separateLongSearches(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
@@ -179,6 +187,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// But for those that something faster mostly takes the place of.
+int countOwnCalls(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);

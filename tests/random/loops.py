@@ -102,6 +102,8 @@ class LoopWriter(Writer):
             return self.meeting_loop(depth, names, start, end)
         if self.random.random() < 0.1:
             return self.filling_loop(depth, start, end)
+        if self.random.random() < 0.15:
+            return self.searching_loop(depth, names, start, end)
         step = self.pick(1, 1, 1, 1, 2, -1)
         counts = self.random.random() < 0.3
         if counts:
@@ -134,6 +136,21 @@ class LoopWriter(Writer):
         self.line(depth + 1, f"{low} += 1")
         self.line(depth + 1, f"{high} -= {self.pick(1, 1, 1, 2)}")
 
+    def searching_loop(self, depth, names, start, end):
+        """Keeps the place of the best element."""
+        best, name = f"best{self.loops}", f"i{self.loops}"
+        items, more = self.pick("xs", "self.ys", "self.many", "self.many", "self.many"), self.pick("", " + 1", " - k")
+        way = self.pick("", " * 3", " ^ k", f" - {self.pick('xs', 'self.ys', 'self.many')}[{self.pick('0', 'm')}]")
+        self.line(depth, f"{best} = {self.pick('0', 'k', start)}")
+        self.line(depth, f"for {name} in range({start}, {self.pick(end, f'length({items})', f'length({items}) - 1')}):")
+        if self.random.random() < 0.2:
+            self.access(depth + 1, names + [name, best])
+        self.line(depth + 1, f"if {items}[{name}{more}]{way} {self.pick('<', '>', '<=', '!=')} {items}[{best}{more}]{way}:")
+        self.line(depth + 2, f"{best} = {self.pick(name, name, name, f'{name} - 1', 'm')}")
+        if self.random.random() < 0.2:
+            self.access(depth + 1, names + [name, best])
+        self.line(depth, f"sum = sum * 7 + {best}")
+
     def filling_loop(self, depth, start, end):
         """The same in each round."""
         self.line(depth, f"for _ in range({start} & 15, {end} & 31):")
@@ -142,7 +159,7 @@ class LoopWriter(Writer):
 
     def write(self):
         self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
-        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n    word = \"some words\"\n")
+        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    many = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n    word = \"some words\"\n")
         self.line(0, """    init(size=int):
         self.size = size
         for i in range(size):
@@ -150,6 +167,8 @@ class LoopWriter(Writer):
             self.ys.push(i)
             self.rows.push([i, 2, 3])
             self.spots.push(Spot())
+        for i in range(size * 30):
+            self.many.push(i * 7919 % 1009)
 """)
         for number in range(FUNCTIONS):
             self.line(1, f"loop{number}(a=int, b=int, k=int, m=int, xs=[int], ys=[int], maybe=null([int])) -> int:")

@@ -338,6 +338,10 @@ Main:
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
+        ages = [int]
+        for i in range(600):
+            ages.push(i * 7919 % 1000 - 990)
+        print(self.oldest(0, ages), self.oldest(590, ages), self.oldest(599, ages), self.oldest(0, grid))
         print(self.ring(1, 0, grid), self.ring(25, 1, grid), self.ring(12, 2, grid), self.ring(3, 8, grid))
 
         numbers = [3, 8, -4, 6, 5, 0, 11]
@@ -457,6 +461,14 @@ Main:
         for i in range(by & 7, size if step > 0 else -1, step):
             sum = sum * 5 + values[i]
         return sum
+
+    # It knows the best element so far from the round that chose it.
+    oldest(start=int, ages=[int]) -> int:
+        best = start
+        for i in range(start + 1, length(ages)):
+            if ages[i] * 2 > ages[best] * 2:
+                best = i
+        return best
 
     # Nine neighbours in a row of bytes, and ten weights that are data of the program.
     blurred(middle=int, cells=[u8]) -> int:
