@@ -90,6 +90,9 @@ void renewVariable(ReferenceState& state, Id<IrNode> release) {
   }
   Id<Type> type = internType(state.context.types, {.kind = TypeKind::Address, .first = stringType});
   Id<IrLocal> address = addIrLocal(program, state.currentFunction, type, {});
+  state.localDefinitions.push_back({last});
+  state.localUses.push_back({*next});
+  state.localMarks.emplace_back();
   IrNode& node = program.nodes[last];
   node.kind = IrNodeKind::LocalAddress;
   node.destination = address;
