@@ -109,14 +109,19 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
         mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
-    // The old value ends last, since its own code may use the map.
-    Id<LirNode> old = newValueSlot(state, type.second);
-    copyValue(state, old, place, type.second);
-    copyValue(state, place, value, type.second);
-    releaseValueAt(state, type.second, old);
+    if (borrowsValue(node)) {
+      replaceByLentValue(state, type.second, place, value);
+    } else {
+      // The old value ends last, since its own code may use the map.
+      Id<LirNode> old = newValueSlot(state, type.second);
+      copyValue(state, old, place, type.second);
+      copyValue(state, place, value, type.second);
+      releaseValueAt(state, type.second, old);
+    }
     if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
     return;
   }
+  if (borrowsValue(node)) retainValueAt(state, type.second, value);
   callRuntimeFunction(
       state, node.integer == 1 ? RuntimeFunction::MapSetBorrowedKey : RuntimeFunction::MapSet,
       {operandValue(state, node, 0), operandSlot(state, node, 1), value});
