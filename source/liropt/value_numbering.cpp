@@ -73,7 +73,8 @@ struct KnownMemory {
   bool operator==(const KnownMemory&) const = default;
 };
 
-/// The ways to a block leave different values in the same place.
+/// The ways to a block leave different values in the same place, which belongs to the program: for
+/// the lengths of lists there are better ways.
 struct MemoryJoin {
   int block = 0;
   std::vector<std::pair<int, KnownMemory>> ways{};  // from which block
@@ -190,7 +191,7 @@ std::vector<KnownMemory> knownBehind(LoadSearch& search, const std::vector<int>&
                               [&memory](const KnownMemory* other) { return *other == memory; });
     if (isSame) {
       known.push_back(memory);
-    } else if (canJoin && search.joins.size() < maximumJoins) {
+    } else if (canJoin && memory.access.isTyped && search.joins.size() < maximumJoins) {
       known.push_back({.access = memory.access, .join = int(search.joins.size())});
       search.joins.push_back({.block = block});
       for (size_t i = 0; i < ways.size(); i++) {
