@@ -54,7 +54,7 @@ struct CurrentLoop {
 /// The block that leads into the loop and nowhere else; -1 when there is none and none can be made.
 int findPreheader(HoistState& state, const NaturalLoop& loop) {
   LirOptimizer& optimizer = state.optimizer;
-  int entry = findLoopEntry(optimizer, state.tree, loop);
+  int entry = findBlockBefore(optimizer, state.tree, loop.header);
   if (entry < 0) return -1;
   Id<LirBlock> entryBlock = state.blockAt(entry);
   if (terminatorOf(optimizer, entryBlock, LirOpKind::Branch)) return entry;

@@ -187,6 +187,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// But for those that something faster mostly takes the place of.
+int countOwnCalls(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);
