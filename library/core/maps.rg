@@ -453,6 +453,31 @@ extend Runtime:
             return self.new_value_of_text(map, hash, text, default)
         return entry + MapEntry.value
 
+    # The address of the value, which is all zeros when the key was not there.
+    rt_map_place_word(map=int, key=int) -> int:
+        hash = self.spread_word(key)
+        entry = self.find_word_entry(map, key, hash)
+        if entry != 0:
+            return entry + MapEntry.value_of_word
+        return self.new_place(map, key, hash)
+
+    # The key is borrowed.
+    rt_map_place_text(map=int, text=int) -> int:
+        hash = self.hash_text(text)
+        entry = self.find_text_entry(map, text, hash)
+        if entry != 0:
+            return entry + MapEntry.value
+        self.rt_retain(text)
+        place = self.new_place(map, hash, hash)
+        Memory.store_64(place - 8, text)
+        return place
+
+    new_place(map=int, start=int, hash=int) -> int:
+        entry = self.add_entry(map, start, hash)
+        place = entry + self.value_offset(map)
+        self.clear_words(place, entry + self.entry_size(map))
+        return place
+
     new_value_of_word(map=int, key=int, value=int) -> int:
         if self.is_full(map):
             return self.new_value_of_word_with_room(map, key, value)
@@ -489,42 +514,52 @@ extend Runtime:
         self.append_text(builder, " is not in the map")
         self.rt_fail(self.take_text(builder), location)
 
+    # Whether the key was there. Neither it nor its value needs a release.
+    rt_map_remove_word(map=int, key=int) -> bool:
+        hash = self.spread_word(key)
+        entry = self.find_word_entry(map, key, hash)
+        if entry == 0:
+            return false
+        self.take_out(map, entry, hash)
+        return true
+
     # The entry leaves the map before its key and value end.
     rt_map_remove(map=int, entry=int):
-        key_type = Memory.load_i64(map + MapObject.key)
-        value_type = Memory.load_i64(map + MapObject.value)
-        if not self.needs_release(key_type) and not self.needs_release(value_type):
-            self.take_out(map, entry)
-        else:
-            size = self.entry_size(map)
-            removed = self.rt_memory_alloc(size)
-            Memory.copy_memory(removed, entry, size)
-            self.take_out(map, entry)
-            self.release_value(key_type, removed + self.key_offset(map))
-            self.release_value(value_type, removed + self.value_offset(map))
-            self.rt_memory_free(removed)
+        size = self.entry_size(map)
+        removed = self.rt_memory_alloc(size)
+        Memory.copy_memory(removed, entry, size)
+        self.rt_map_take_out(map, entry)
+        self.release_value(Memory.load_i64(map + MapObject.key), removed + self.key_offset(map))
+        self.release_value(Memory.load_i64(map + MapObject.value), removed + self.value_offset(map))
+        self.rt_memory_free(removed)
+
+    # The caller has the references of key and value from now on.
+    rt_map_take_out(map=int, entry=int):
+        start = Memory.load_i64(entry)
+        self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
 
     # The position is not used again, since a loop would take a new entry there for an old one.
-    take_out(map=int, entry=int):
-        self.leave_slot(map, entry)
+    take_out(map=int, entry=int, hash=int):
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        self.leave_slot(map, entry, entries - size, size, hash)
         if Memory.load_i64(entry) == 0:
             Memory.store_32(map + MapObject.zero, 0)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
         first = Memory.load_u32(map + MapObject.first)
-        if entry == Memory.load_i64(map + MapObject.entries) + first * self.entry_size(map):
+        if entry == entries + first * size:
             bound = Memory.load_i64(map + MapObject.bound)
             while first < bound and not self.rt_map_entry_used(map, first):
                 first += 1
             Memory.store_32(map + MapObject.first, first)
 
-    # Searches need not go on behind the slot when they end there.
-    leave_slot(map=int, entry=int):
+    # `before` is the place before the first entry, since slots hold the position plus one. Searches
+    # need not go on behind the slot when they end there.
+    leave_slot(map=int, entry=int, before=int, size=int, hash=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
-        size = self.entry_size(map)
-        before = Memory.load_i64(map + MapObject.entries) - size  # slots hold the position plus one
-        at = self.entry_hash(map, entry) & mask
+        at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask
         is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0

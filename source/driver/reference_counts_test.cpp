@@ -43,7 +43,10 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Diary.sort", "release", "copy taken"},  // each element moves by one place
       {"Diary.add", "copy_retain", "Entry owned"},
       {"Diary.read_two", "call Diary.next", "Entry view"},
-      {"Drawer", "list_new", "list_init_inline"},  // a list inside its object
+      {"Walker.turned", "copy_retain", "self: Walker owned"},  // records that a function gives back
+      {"Walks.go", "release", "Walker owned"},
+      {"Walks.extended", "retain", "string owned"},  // a text that grows from call to call
+      {"Drawer", "list_new", "list_init_inline"},    // a list inside its object
   };
   std::vector<std::string> before;
   for (const auto& c : cases) before.push_back(listing(c.function));

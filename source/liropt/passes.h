@@ -86,12 +86,16 @@ Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
+/// Takes what each round of a loop has stored in place of loads in the next one. Equal values must
+/// have one node.
+bool mergeStoredValues(LirOptimizer& optimizer);
 /// A load or store of a value of the type.
 struct MemoryAccess {
   SplitAddress address;
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
   bool isTyped = false;
+  uint8_t written = 0;  // by a store: `writtenTypes`
   bool isHeaderStore = false;
 
   bool operator==(const MemoryAccess&) const = default;
@@ -116,6 +120,8 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
 bool mergeRangeChecks(LirOptimizer& optimizer);
 /// Finds branches whose tests an earlier branch has decided. Equal values must have one node.
 bool decideBranches(LirOptimizer& optimizer);
+/// Leads control past tests of what the way there brings along.
+bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
@@ -181,6 +187,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// But for those that something faster mostly takes the place of.
+int countOwnCalls(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);
@@ -198,6 +206,8 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether all that the function returns is 0 or 1.
+bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 // --- All of them ---

@@ -281,6 +281,59 @@ Words:
             sum += length(text)
         return sum
 
+# Records and texts that functions take, change and give back.
+Walker:
+    public name = ""
+    public way = ""
+    public steps = 0
+    init(name=string):
+        self.name = name
+
+    moved(steps=int) -> Walker:
+        walker = self
+        walker.steps = self.steps + steps
+        return walker
+
+    turned(way=string) -> Walker:
+        if way == self.way:
+            return self
+        walker = self
+        walker.way = way + "."
+        return walker
+
+Walks:
+    walkers = [Walker]
+
+    go(walker=Walker, way=string) -> Walker:
+        if way == "":
+            return walker.moved(1)
+        return walker.moved(2).turned(way)
+
+    renamed(walker=Walker, name=string) -> Walker:
+        walker.name += name
+        return walker
+
+    extended(text=string, count=int) -> string:
+        text += to_text(count)
+        return text
+
+    show() -> string:
+        walker = Walker("Eve")
+        first = walker
+        text = ""
+        for i in range(4):
+            walker = self.go(walker, "left" if i % 2 == 1 else "")
+            walker = self.renamed(walker, to_text(i))
+            self.walkers.push(walker)
+            self.walkers[0] = self.walkers[0].moved(10).turned("right")
+            text = self.extended(text, i)
+            before = text
+            text = self.extended(text + "-", i)
+            text = self.extended(before, length(text))
+        for other in self.walkers:
+            text += f" {other.name} {other.way} {other.steps}"
+        return f"{text} {walker.name} {first.name}{first.way}{first.steps}"
+
 Main:
     init(args=[string]):
         club = &Club()
@@ -339,6 +392,7 @@ Main:
         for entry in diary.entries:
             print(entry.title, entry.day)
 
+        print((&Walks()).show())
         print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)

@@ -157,6 +157,35 @@ Board:
             result += cell
         return result
 
+# Keeps its place in a text.
+Scanner:
+    text = ""
+    at = 0
+
+    init(text=string):
+        self.text = text
+
+    peek() -> char:
+        return self.text[self.at] if self.at < length(self.text) else char(0)
+
+    next() -> char:
+        c = self.peek()
+        self.at += 1
+        return c
+
+    # Each letter is read once, and its place only before the first one.
+    number() -> int:
+        value = 0
+        while self.peek() >= char("0") and self.peek() <= char("9"):
+            value = value * 10 + int(self.next()) - 48
+        return value
+
+    sum() -> int:
+        total = self.number()
+        while self.next() == char("+"):
+            total += self.number()
+        return total
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -362,6 +391,7 @@ Main:
         print(table.cells)
         print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
+        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum())
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
