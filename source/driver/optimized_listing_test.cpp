@@ -74,6 +74,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Short texts are written in place, also in loops with several ways back.
            {"Main_fences", "store i16 11565,", 0, 1},
            {"Main_skipped", "store i16 31096,", 0, 1},
+           {"Main_shifted", "trunc i8", 0, 1},
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_halves", "rt_list_push", 2, 0},

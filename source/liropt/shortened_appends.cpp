@@ -494,6 +494,24 @@ void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view
   lirStore(module, Int64, writer.add(characters, count), kept.characters);
 }
 
+/// Characters above the first 128 take the slow path.
+void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> character,
+                        Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  writer.require(
+      writer.compare(LirCompareCode::UnsignedLess, character, lirIntConst(module, Int32, 0x80)),
+      slow);
+  writer.require(
+      writer.compare(LirCompareCode::SignedLess, size, lirLoad(module, Int64, kept.capacity)),
+      slow);
+  lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, character),
+           writer.behind(lirLoad(module, Pointer, kept.data), size));
+  lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
+  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
+  lirStore(module, Int64, writer.add(characters, writer.number(1)), kept.characters);
+}
+
 void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,
                      Id<LirBlock> slow) {
   LowIrModule& module = writer.module;
@@ -528,6 +546,8 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   writer.begin(place);
   if (!loop.isText) {
     writePush(writer, loop, kept, call, slow);
+  } else if (appendsCharacter(optimizer, call)) {
+    writeKeptCharacter(writer, *kept, argumentOf(optimizer, call, 1), slow);
   } else if (kept != nullptr) {
     writeKeptTextAppend(writer, *kept, appendedText(optimizer, call), slow);
   } else {
@@ -574,6 +594,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   if (state.loops.empty()) return false;
   state.nest = findLoopNest(optimizer, state.loops);
   state.doomed = findDoomedBlocks(optimizer);
+  findPrivateSlots(optimizer);
   state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
 
@@ -581,7 +602,8 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   std::vector<AppendCall> others;
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends &&
+        !appendsCharacter(optimizer, call)) {
       others.push_back({block, call});
     }
   }
