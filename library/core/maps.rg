@@ -19,6 +19,7 @@ MapEntry:
     key = 8
     value = 16
     value_of_word = 8
+    size_of_words = 16
 
 # All bits: no position is as large as the mask.
 MapSlot:
@@ -135,7 +136,7 @@ extend Runtime:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
         if kind == KeyKind.words:
             return self.find_words_entry(map, key, hash)
-        return self.find_word_entry(map, self.key_word(description, key), hash)
+        return self.find_word_entry(map, self.key_word(description, key), hash, self.entry_size(map))
 
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
@@ -205,7 +206,7 @@ extend Runtime:
         return 0
 
     # The same where keys take a word. The highest bit of the hash does not matter.
-    find_word_entry(map=int, key=int, hash=int) -> int:
+    find_word_entry(map=int, key=int, hash=int, entry_size=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
@@ -216,7 +217,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * entry_size
                 if Memory.load_i64(entry) == key:
                     return entry
             at = at + 1 & mask
@@ -409,8 +410,8 @@ extend Runtime:
     rt_map_find(map=int, key=int) -> int:
         return self.find_entry(map, key, self.hash_key(map, key))
 
-    rt_map_find_word(map=int, key=int) -> int:
-        return self.find_word_entry(map, key, self.spread_word(key))
+    rt_map_find_word(map=int, key=int, entry_size=int) -> int:
+        return self.find_word_entry(map, key, self.spread_word(key), entry_size)
 
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
@@ -439,7 +440,7 @@ extend Runtime:
 
     # The same where the value takes a word.
     rt_map_entry_word(map=int, key=int, default=int) -> int:
-        entry = self.rt_map_find_word(map, key)
+        entry = self.rt_map_find_word(map, key, MapEntry.size_of_words)
         if entry == 0:
             return self.new_value_of_word(map, key, default)
         return entry + MapEntry.value_of_word
@@ -456,7 +457,7 @@ extend Runtime:
     # The address of the value, which is all zeros when the key was not there.
     rt_map_place_word(map=int, key=int) -> int:
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash)
+        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
         if entry != 0:
             return entry + MapEntry.value_of_word
         return self.new_place(map, key, hash)
@@ -517,7 +518,7 @@ extend Runtime:
     # Whether the key was there. Neither it nor its value needs a release.
     rt_map_remove_word(map=int, key=int) -> bool:
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash)
+        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
         if entry == 0:
             return false
         self.take_out(map, entry, hash)
@@ -586,16 +587,16 @@ extend Runtime:
         return list
 
     rt_map_entry_used(map=int, position=int) -> bool:
-        return Memory.load_i64(self.entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
+        return Memory.load_i64(self.rt_map_entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
 
-    entry_at(map=int, position=int) -> int:
+    rt_map_entry_at(map=int, position=int) -> int:
         return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
 
-    rt_map_entry_key(map=int, position=int) -> int:
-        return self.entry_at(map, position) + self.key_offset(map)
+    entry_key(map=int, position=int) -> int:
+        return self.rt_map_entry_at(map, position) + self.key_offset(map)
 
-    rt_map_entry_value(map=int, position=int) -> int:
-        return self.entry_at(map, position) + self.value_offset(map)
+    entry_value(map=int, position=int) -> int:
+        return self.rt_map_entry_at(map, position) + self.value_offset(map)
 
     # The number of the first entry.
     rt_map_start(map=int) -> int:
@@ -651,7 +652,7 @@ extend Runtime:
         size = self.entry_size(map)
         for i in range(Memory.load_i64(map + MapObject.bound)):
             if self.rt_map_entry_used(map, i):
-                entry = self.entry_at(map, i)
+                entry = self.rt_map_entry_at(map, i)
                 Memory.copy_memory(self.add_entry(copy, Memory.load_i64(entry), self.entry_hash(map, entry)), entry, size)
         return copy
 
@@ -678,12 +679,12 @@ extend Runtime:
         i = 0
         while i < Memory.load_i64(left + MapObject.bound):
             if self.rt_map_entry_used(left, i):
-                key = self.rt_map_entry_key(left, i)
+                key = self.entry_key(left, i)
                 entry = self.find_entry(right, key, self.hash_key(right, key))
                 if entry == 0:
                     return false
                 other = entry + self.value_offset(right)
-                if Machine.call_function_2(equals, self.rt_map_entry_value(left, i), other) == 0:
+                if Machine.call_function_2(equals, self.entry_value(left, i), other) == 0:
                     return false
                 if self.rt_map_end(left) != end:
                     return self.rt_map_equals(left, right)

@@ -5,8 +5,10 @@
 #include "iropt/borrowed_variables.h"
 #include "iropt/exchanged_values.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/lent_records.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
+#include "iropt/renewed_texts.h"
 #include "iropt/shifted_elements.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -374,6 +376,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   // Before references are handed on: a loop that keeps the best of its elements then makes one when
   // it finds a better one, and not for each element.
   for (Id<IrNode> copy : copies) elideRetain(search, copy, false);
+  for (Id<IrNode> loan : loans) elideRetain(search, loan, false);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) borrowVariable(state, flow, copy);
   }
@@ -398,7 +401,9 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   }
   moveExchangedValues(state);
   moveShiftedElements(state);
+  lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
+  renewTexts(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }
