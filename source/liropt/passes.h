@@ -159,6 +159,9 @@ bool separateNextCounters(LirOptimizer& optimizer);
 bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
+/// Gives loops that find rows of a list by an index copies in which all rows are as long, and which
+/// find the elements through a table. Loops must be rotated, and their invariants stand before them.
+bool tabulateRows(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
