@@ -120,8 +120,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_chain", "urem", 0, 1},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
-           // So is the place in it that an object keeps.
-           {"Scanner_number", "load i64", 12, 4},
+           // So is the place in it that an object keeps, and then each letter once in a round.
+           {"Scanner_number", "load i64", 12, 5},
+           {"Scanner_number", "load i8", 2, 1},
            {"Main_signs_of", "rt_string_equals", 2, 0},
            // Steps that never change are data, or numbers where their loop has become short.
            {"Main_blurred", "rt_constants_", 0, 2},
