@@ -102,6 +102,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},
+           // Compares branch where they are made.
+           {"Main_late", "phi i8", 0, 0},
            // A field is read once, whatever a choice has left in it.
            {"Ball_move", "load f64", 36, 2},
            // Rounds without a call have a loop of their own, with a test of its own.
