@@ -70,8 +70,8 @@ enum class BuiltinOperation : uint8_t {
   MapClear,       // map
   MapShift,       // map -> int: see `lowerMapLoop`
   MapEntryUsed,   // map, position -> bool
-  MapEntryKey,    // map, position -> key (owned)
-  MapEntryValue,  // map, position -> value (owned)
+  MapEntryKey,    // map, position -> key (owned; borrowed when `integer` is 1)
+  MapEntryValue,  // map, position -> value (owned; borrowed when `integer` is 1)
   // Fixed-size arrays, always by address.
   ArrayFill,      // &array, value*
   ArrayContains,  // &array, value -> bool

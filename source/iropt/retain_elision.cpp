@@ -376,6 +376,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   // Before references are handed on: a loop that keeps the best of its elements then makes one when
   // it finds a better one, and not for each element.
   for (Id<IrNode> copy : copies) elideRetain(search, copy, false);
+  for (Id<IrNode> loan : loans) elideRetain(search, loan, false);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) borrowVariable(state, flow, copy);
   }

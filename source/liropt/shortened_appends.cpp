@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
 #include "liropt/appending_loops.h"
 #include "support/arithmetic.h"
 
@@ -448,6 +449,16 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
   }
 }
 
+/// Whether the list was made here for numbers of this type. Nobody reads them as another one.
+bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
+  std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
+  if (name.empty() || calleeFunction(optimizer, list) != optimizer.known.listNew) return false;
+  const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
+  return element.kind == LirOpKind::SymbolAddress &&
+         optimizer.module.symbols[element.symbol].name.view() ==
+             joinTexts(typeDescriptorPrefix, name);
+}
+
 /// Appends an element of a list whose state is kept, or read from its header.
 void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept, Id<LirNode> call,
                Id<LirBlock> slow) {
@@ -470,7 +481,8 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
     element = cast.a;
     type = nodeAt(writer.optimizer, element).type;
   }
-  lirStore(module, type, element, writer.behind(data, bytes));
+  auto store = isNewListOf(writer.optimizer, list, type) ? lirTypedStore : lirStore;
+  store(module, type, element, writer.behind(data, bytes));
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);
