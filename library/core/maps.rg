@@ -324,12 +324,12 @@ extend Runtime:
             if i + 1 == zero:
                 is_used = true
                 Memory.store_32(map + MapObject.zero, to + 1)
-            if size == 16:
-                Memory.copy_memory(entries + to * 16, entry, 16)  # needs no call
-            elif size == 24:
-                Memory.copy_memory(entries + to * 24, entry, 24)
-            else:
-                Memory.copy_memory(entries + to * size, entry, size)
+            place = entries + to * size
+            end = place + size
+            while place < end:
+                Memory.store_64(place, Memory.load_i64(entry))
+                place += 8
+                entry += 8
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
             to += 1 if is_used else 0
