@@ -35,6 +35,7 @@ enum class BuiltinOperation : uint8_t {
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
   StringClear,         // &string
+  StringRenew,         // &string. Empties a text that will grow again; the optimiser makes it
   StringStartsWith,    // string, string -> bool
   StringEndsWith,      // string, string -> bool
   StringParseInt,      // string -> null(int)

@@ -8,6 +8,7 @@
 #include "iropt/lent_records.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
+#include "iropt/renewed_texts.h"
 #include "iropt/shifted_elements.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -402,6 +403,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
+  renewTexts(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

@@ -53,6 +53,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringReplace, {"rt_string_replace", {Address, String, String}}},
     {F::StringTruncate, {"rt_string_truncate", {Address, Int64, Location}}},
     {F::StringClear, {"rt_string_clear", {Address}}},
+    {F::StringRenew, {"rt_string_renew", {Address}}},
     {F::StringStartsWith, {"rt_string_starts_with", {String, String}, Int8}},
     {F::StringEndsWith, {"rt_string_ends_with", {String, String}, Int8}},
     {F::StringParseInt, {"rt_string_parse_int", {String, Address}, Int8}},

@@ -54,6 +54,7 @@ enum class RuntimeFunction : uint16_t {
   StringReplace,
   StringTruncate,
   StringClear,
+  StringRenew,
   StringStartsWith,
   StringEndsWith,
   StringParseInt,
