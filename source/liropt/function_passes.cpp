@@ -58,7 +58,15 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   if (!readsTexts(optimizer)) return false;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = mergeEqualValues(optimizer);
+  if (changed) {
+    simplifyToFixpoint(optimizer);
+    mergeEqualValues(optimizer);
+  }
   changed |= keepStoredValues(optimizer);
+  if (runPass(optimizer, "mergeEqualChoices", mergeEqualChoices, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+  }
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(
           optimizer, "inlineTextReads",
@@ -131,6 +139,13 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
+      for (int round = 0; round < 2; round++) {
+        mergeEqualValues(optimizer);
+        runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
+      }
+    }
     // An outer loop may follow when its body has become short.
     for (int round = 0; round < maximumUnrollRounds; round++) {
       if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
@@ -162,11 +177,14 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
   runPass(optimizer, "orderSums", orderSums);
+  runPass(optimizer, "reloadForSearches", reloadForSearches);
+  runPass(optimizer, "splitPlainTests", splitPlainTests);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

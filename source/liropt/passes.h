@@ -67,6 +67,9 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
+/// Lets the search for a letter read again what loops would have to keep for it alone. What merges
+/// equal loads undoes this.
+bool reloadForSearches(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
@@ -125,6 +128,9 @@ bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
+/// Branches on compares where they are made instead of on what several of them have left. Fewer
+/// choices can become selects then.
+bool branchOnCompares(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -156,6 +162,9 @@ bool separateNextCounters(LirOptimizer& optimizer);
 bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
+/// Gives loops that find rows of a list by an index copies in which all rows are as long, and which
+/// find the elements through a table. Loops must be rotated, and their invariants stand before them.
+bool tabulateRows(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
@@ -181,6 +190,9 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 /// Whether the function calls the library for letters of texts.
 bool readsTexts(LirOptimizer& optimizer);
+/// Replaces phis of letters by equal ones that always come before them. Equal values must have one
+/// node.
+bool mergeEqualChoices(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.
 bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
@@ -189,6 +201,9 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
 /// But for those that something faster mostly takes the place of.
 int countOwnCalls(LirOptimizer& optimizer);
+/// Tests an index first, and then whether its text is plain, where one test for both would be made
+/// for a single letter.
+bool splitPlainTests(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);

@@ -75,9 +75,15 @@ void foldUpdate(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_
   plan.allocator.ties[store.a] = {other, {}};
 }
 
-/// Lets the branch compare what stands in memory.
+/// Lets the branch or choice compare what stands in memory.
 void foldCondition(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
-  auto isLoad = [&](Id<LirNode> value) { return isOwnLoad(plan, nodes, position, value); };
+  bool isBranch = plan.at(nodes[position]).kind == LirOpKind::ConditionalBranch;
+  auto isLoad = [&](Id<LirNode> value) {
+    // A choice has no register left for an index.
+    return isOwnLoad(plan, nodes, position, value) &&
+           (isBranch || plan.locations[plan.at(value).a].kind != LocationKind::Address ||
+            isImmediate(plan, plan.at(plan.at(value).a).b));
+  };
   Id<LirNode> condition = plan.at(nodes[position]).a;
   if (isLoad(condition)) return leaveToUser(plan, condition);
   LirNode& compare = plan.module.nodes[condition];
@@ -238,7 +244,9 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   for (size_t i = 0; i < nodes.size(); i++) {
     LirNode& node = plan.module.nodes[nodes[i]];
-    if (node.kind == LirOpKind::ConditionalBranch) foldCondition(plan, nodes, i);
+    if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
+      foldCondition(plan, nodes, i);
+    }
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
     foldRotation(plan, nodes[i]);
     foldCount(plan, nodes, i);
