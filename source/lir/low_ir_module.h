@@ -103,14 +103,16 @@ constexpr KindTable<LirIntrinsicKind, LirIntrinsicEffect> lirIntrinsicEffects({
 /// the fields of `LirNode`; fields that are not named keep their defaults. The node has a value
 /// exactly when its type is not `None`, except for `Store`.
 enum class LirOpKind : uint8_t {
-  Parameter,      // `immediate`: its index. At the start of the entry block
+  Parameter,      // `immediate`: its index. At the start of the entry block. `code`: so many bytes
+                  // behind this address can surely be read
   IntConstant,    // `immediate`: the value, sign-extended or zero-extended. Integer or `Pointer`
   FloatConstant,  // `lirFloatValue`: the value
   SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
   StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
                   // the entry block, behind the parameters
   Load,           // from address a. `code` 1: marked, the header word of an object; 4: `isTyped`
-  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`
+  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`; 8:
+                  // `isAppend`
   Copy,           // `immediate` bytes (1 or more) from address b to address a
   Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
   Offset,         // pointer a plus the 64-bit integer b
@@ -551,6 +553,9 @@ constexpr bool isHeaderStore(const LirNode& store) { return store.code == 3; }
 /// Of a load or store: whether no typed one of another type reads or writes the same place while it
 /// holds this value.
 constexpr bool isTyped(const LirNode& access) { return access.code == 4; }
+/// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
+/// buffer.
+constexpr bool isAppend(const LirNode& store) { return store.code == 8; }
 /// Whether a signed division or remainder divides no negative number.
 constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {

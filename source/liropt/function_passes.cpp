@@ -142,6 +142,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
     }
     runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+    runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
   }
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {

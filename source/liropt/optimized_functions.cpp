@@ -40,7 +40,7 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
   const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, writes, noReturn, addressTaken,
-               isOpaque, makesObject, pushedBytes, role, countedType, parameters,
+               isOpaque, makesObject, pushedBytes, changesOnlyList, role, countedType, parameters,
                returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
@@ -59,7 +59,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   int64_t flags = 0;
   for (bool flag :
        {isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque, makesObject,
-        isSpecialFunction(optimizer.module, id), optimizer.module.functions[id].text.empty()}) {
+        changesOnlyList, isSpecialFunction(optimizer.module, id), optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }
   mixValue(hasher, flags);

@@ -57,7 +57,8 @@ FunctionRounds readFunction(LirOptimizer& optimizer) {
 bool isQuiet(const FunctionRounds& rounds, int block) {
   const std::vector<Id<LirNode>>& nodes = nodesAt(rounds.optimizer, block);
   return std::all_of(nodes.begin(), nodes.end(), [&](Id<LirNode> node) {
-    return fillsOwnSlot(rounds.optimizer, node) || !mayWriteMemory(rounds.optimizer, node);
+    return fillsOwnSlot(rounds.optimizer, node) || changesOnlyList(rounds.optimizer, node) ||
+           !mayWriteMemory(rounds.optimizer, node);
   });
 }
 

@@ -471,6 +471,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
     type = nodeAt(writer.optimizer, element).type;
   }
   lirStore(module, type, element, writer.behind(data, bytes));
+  nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).code = 8;
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);
@@ -587,6 +588,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   }
   if (found.empty() && others.empty()) return false;
   std::vector<AppendingLoop> growing = findGrowingLists(state, others);
+  Set<Id<LirNode>> roomy = findPushesWithRoom(optimizer);
 
   // The blocks on the ways into and out of the loops come first, while the loops still end as the
   // graph says.
@@ -626,7 +628,8 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   }
   for (auto [block, call] : others) {
     AppendingLoop single{.object = argumentOf(optimizer, call, 0),
-                         .isText = pushedBytes(optimizer, call) == 0};
+                         .isText = pushedBytes(optimizer, call) == 0,
+                         .hasRoom = roomy.contains(call)};
     writeAppend(writer, single, nullptr, block, call);
   }
   module.currentFunction = currentFunction;
