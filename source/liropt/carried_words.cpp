@@ -16,7 +16,7 @@ constexpr int maximumDominators = 16;
 struct CarriedWord {
   MemoryAccess access;
   bool isRead = false;
-  bool mayBeMissing = false;  // the object may be null while the loop leaves it alone
+  bool mayBeMissing = false;           // the object may be null while the loop leaves it alone
   std::vector<Id<LirNode>> reloads{};  // rare calls that may change it
 };
 
@@ -102,8 +102,8 @@ std::vector<CarriedWord> findStoredWords(const CarryState& state, int loop) {
   for (int block : state.loops[size_t(loop)].blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
-      bool isBuffer = node.kind == LirOpKind::Load && isMarked(node) &&
-                      node.type == LirValueType::Pointer;
+      bool isBuffer =
+          node.kind == LirOpKind::Load && isMarked(node) && node.type == LirValueType::Pointer;
       if (!isBuffer &&
           (node.kind != LirOpKind::Store || nodeAt(optimizer, node.a).type != node.type)) {
         continue;
@@ -202,9 +202,11 @@ void carryWord(CarryState& state, int loop, Id<LirBlock>& entry, const CarriedWo
   growNodeTables(optimizer);
   insertAtEntry(optimizer, {&slot, 1});
   if (word.mayBeMissing) {
-    Id<LirNode> null = makeIntConstant(optimizer, nodeAt(optimizer, word.access.address.base).type, 0);
+    Id<LirNode> null =
+        makeIntConstant(optimizer, nodeAt(optimizer, word.access.address.base).type, 0);
     Id<LirNode> zero = makeIntConstant(optimizer, type, 0);
-    Id<LirNode> isThere = newCompare(optimizer, LirCompareCode::NotEqual, word.access.address.base, null);
+    Id<LirNode> isThere =
+        newCompare(optimizer, LirCompareCode::NotEqual, word.access.address.base, null);
     Id<LirBlock> header = optimizer.graph.blocks[size_t(state.loops[size_t(loop)].header)];
     Id<LirBlock> end = splitEdge(optimizer, entry, header);
     first.push_back(newBranch(optimizer, end));

@@ -5,7 +5,7 @@
 namespace rung {
 namespace {
 
-constexpr int maximumNodes = 48;  // between a store and the next one
+constexpr int maximumNodes = 64;  // to look at for each store
 
 /// Whether the block does nothing but end the program, and looks at nothing for that.
 bool onlyFails(const LirOptimizer& optimizer, Id<LirBlock> block) {
@@ -18,41 +18,28 @@ bool onlyFails(const LirOptimizer& optimizer, Id<LirBlock> block) {
          });
 }
 
-/// The block where control goes on unless the program ends; none when there are several.
-Id<LirBlock> onlyWay(const LirOptimizer& optimizer, const LirNode& last) {
-  if (last.kind == LirOpKind::Branch) return last.target;
-  if (last.kind != LirOpKind::ConditionalBranch) return {};
-  if (onlyFails(optimizer, last.falseTarget)) return last.target;
-  return onlyFails(optimizer, last.target) ? last.falseTarget : Id<LirBlock>{};
-}
-
-/// Whether another store follows before anybody can read what this one writes to the header of an
-/// object.
-bool isOverwritten(const LirOptimizer& optimizer, Id<LirBlock> block, size_t at) {
-  const std::vector<Id<LirNode>>* nodes = &optimizer.module.blocks[block].nodes;
-  MemoryAccess store = accessOf(optimizer, nodeAt(optimizer, (*nodes)[at]));
-  for (int i = 0; i < maximumNodes; i++) {
-    const LirNode& node = nodeAt(optimizer, (*nodes)[++at]);
-    switch (lirOpGroups[node.kind]) {
-      case LirOpGroup::Memory: {
-        if (node.kind == LirOpKind::Load) {
-          if (mayChange(optimizer, store, accessOf(optimizer, node))) return false;
-          break;
-        }
-        if (node.kind != LirOpKind::Store) return false;
-        MemoryAccess next = accessOf(optimizer, node);
-        if (next.address == store.address && next.type == store.type) return true;
-        break;
-      }
-      case LirOpGroup::Call: return false;
-      case LirOpGroup::Terminator: {
-        Id<LirBlock> next = onlyWay(optimizer, node);
-        if (!next) return false;
-        nodes = &optimizer.module.blocks[next].nodes;
-        at = size_t(-1);
-        break;
-      }
-      default: break;
+/// Whether another store always comes before anybody can read what this one writes to the header of
+/// an object. Looks at the nodes from `at` on, and takes them from `nodesLeft`.
+bool isOverwritten(const LirOptimizer& optimizer, const MemoryAccess& store, Id<LirBlock> block,
+                   size_t at, int& nodesLeft) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  for (; at < nodes.size() && nodesLeft-- > 0; at++) {
+    const LirNode& node = nodeAt(optimizer, nodes[at]);
+    auto isOverwrittenIn = [&](Id<LirBlock> next) {
+      return onlyFails(optimizer, next) || isOverwritten(optimizer, store, next, 0, nodesLeft);
+    };
+    if (node.kind == LirOpKind::Store) {
+      MemoryAccess next = accessOf(optimizer, node);
+      if (next.address == store.address && next.type == store.type) return true;
+    } else if (node.kind == LirOpKind::Load) {
+      if (mayChange(optimizer, store, accessOf(optimizer, node))) return false;
+    } else if (node.kind == LirOpKind::Branch) {
+      return isOverwrittenIn(node.target);
+    } else if (node.kind == LirOpKind::ConditionalBranch) {
+      return isOverwrittenIn(node.target) && isOverwrittenIn(node.falseTarget);
+    } else if (node.kind != LirOpKind::Phi && !isNumberable(optimizer, nodes[at]) &&
+               !isDivision(node.kind)) {
+      return false;
     }
   }
   return false;
@@ -67,8 +54,9 @@ bool dropOverwrittenWords(LirOptimizer& optimizer) {
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
     for (size_t i = nodes.size(); i-- > 0;) {
       const LirNode& node = nodeAt(optimizer, nodes[i]);
+      int nodesLeft = maximumNodes;
       if (node.kind != LirOpKind::Store || !isHeaderStore(node) ||
-          !isOverwritten(optimizer, block, i)) {
+          !isOverwritten(optimizer, accessOf(optimizer, node), block, i + 1, nodesLeft)) {
         continue;
       }
       nodes.erase(nodes.begin() + int64_t(i));

@@ -579,16 +579,19 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   findSharedLists(state);
 
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
+  Set<Id<LirNode>> roomy;
+  if (isFinal) roomy = findPushesWithRoom(optimizer);
   std::vector<AppendCall> others;
+  size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) &&
+        (roomy.contains(call) || longer++ < maximumAppends)) {
       others.push_back({block, call});
     }
   }
   if (found.empty() && others.empty()) return false;
   std::vector<AppendingLoop> growing = findGrowingLists(state, others);
-  Set<Id<LirNode>> roomy = findPushesWithRoom(optimizer);
 
   // The blocks on the ways into and out of the loops come first, while the loops still end as the
   // graph says.
