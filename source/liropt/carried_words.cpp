@@ -149,6 +149,16 @@ bool isReadable(const CarryState& state, int loop, const MemoryAccess& word) {
   return false;
 }
 
+/// Whether a word can be carried whose object may be null. Null has no header words, and behind a
+/// call they can be read only when it worked on this very list.
+bool canBeMissing(const LirOptimizer& optimizer, const CarriedWord& word) {
+  return word.access.isMarked && std::ranges::all_of(word.reloads, [&](Id<LirNode> call) {
+           return changesOnlyList(optimizer, call) &&
+                  lirOperand(optimizer.module, nodeAt(optimizer, call), 0) ==
+                      word.access.address.base;
+         });
+}
+
 /// Leaves the words that nothing else in the loop changes, but for rare calls.
 void keepSteadyWords(const CarryState& state, int loop, std::vector<CarriedWord>& words) {
   const LirOptimizer& optimizer = state.optimizer;
@@ -177,7 +187,7 @@ void keepSteadyWords(const CarryState& state, int loop, std::vector<CarriedWord>
   }
   std::erase_if(words, [&](CarriedWord& word) {
     word.mayBeMissing = !isReadable(state, loop, word.access);
-    return !word.isRead || (word.mayBeMissing && !word.access.isMarked);
+    return !word.isRead || (word.mayBeMissing && !canBeMissing(optimizer, word));
   });
 }
 
