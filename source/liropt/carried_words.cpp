@@ -15,6 +15,7 @@ constexpr int maximumDominators = 16;
 /// A word at a fixed address that a loop stores and reads.
 struct CarriedWord {
   MemoryAccess access;
+  bool isBuffer = false;  // of a list
   bool isRead = false;
   bool mayBeMissing = false;           // the object may be null while the loop leaves it alone
   std::vector<Id<LirNode>> reloads{};  // rare calls that may change it
@@ -117,7 +118,7 @@ std::vector<CarriedWord> findStoredWords(const CarryState& state, int loop) {
         continue;
       }
       if (words.size() == maximumWords) return words;
-      words.push_back({store});
+      words.push_back({store, isBuffer});
     }
   }
   return words;
@@ -163,12 +164,14 @@ bool canBeMissing(const LirOptimizer& optimizer, const CarriedWord& word) {
 void keepSteadyWords(const CarryState& state, int loop, std::vector<CarriedWord>& words) {
   const LirOptimizer& optimizer = state.optimizer;
   for (int block : state.loops[size_t(loop)].blocks) {
+    bool isRare = false;
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       if (words.empty()) return;
       const LirNode& node = nodeAt(optimizer, id);
+      isRare |= node.isSlowPath;
       if (node.kind == LirOpKind::Load) {
         MemoryAccess load = accessOf(optimizer, node);
-        for (CarriedWord& word : words) word.isRead |= isSameWord(word.access, load);
+        for (CarriedWord& word : words) word.isRead |= !isRare && isSameWord(word.access, load);
       } else if (node.kind == LirOpKind::Store) {
         MemoryAccess store = accessOf(optimizer, node);
         bool hasValue = nodeAt(optimizer, node.a).type == node.type;
@@ -187,7 +190,9 @@ void keepSteadyWords(const CarryState& state, int loop, std::vector<CarriedWord>
   }
   std::erase_if(words, [&](CarriedWord& word) {
     word.mayBeMissing = !isReadable(state, loop, word.access);
-    return !word.isRead || (word.mayBeMissing && !canBeMissing(optimizer, word));
+    // What never changes stays where it is: not each run of the loop may need it.
+    return !word.isRead || (word.isBuffer && word.reloads.empty()) ||
+           (word.mayBeMissing && !canBeMissing(optimizer, word));
   });
 }
 
