@@ -115,6 +115,11 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_signs_of", "rt_string_equals", 2, 0},
            // Steps that never change are data.
            {"Main_around", "rt_constants_", 0, 2},
+           // Where something was taken out there is room, and the length stays in a register.
+           {"Calculator_run", "rt_list_push", 3, 2},
+           {"Calculator_run", "load i64", 46, 17},
+           // Nobody can guess the way through a heap.
+           {"Main_descend", "select i64", 0, 1},
        }},
   };
   for (const auto& [program, cases] : programs) {

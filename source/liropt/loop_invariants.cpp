@@ -162,8 +162,7 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAc
   LirOpKind kind = nodeAt(optimizer, base).kind;
   if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot) return true;
   const LirNode& object = nodeAt(optimizer, base);
-  if (kind == LirOpKind::Parameter &&
-      access.address.offset + sizeOf(access.type) <= object.code) {
+  if (kind == LirOpKind::Parameter && access.address.offset + sizeOf(access.type) <= object.code) {
     return true;
   }
   if (!access.isMarked) return false;

@@ -57,9 +57,9 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   }
   mixValue(hasher, returnedParameter);
   int64_t flags = 0;
-  for (bool flag :
-       {isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque, makesObject,
-        changesOnlyList, isSpecialFunction(optimizer.module, id), optimizer.module.functions[id].text.empty()}) {
+  for (bool flag : {isLeaf, isQuick, mayFail, isPure, noReturn, addressTaken, isOpaque, makesObject,
+                    changesOnlyList, isSpecialFunction(optimizer.module, id),
+                    optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }
   mixValue(hasher, flags);

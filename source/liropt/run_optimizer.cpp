@@ -33,9 +33,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   for (auto [push, size] : pushes) {
     if (Id<LirFunction> function = find(push)) optimizer.facts[function].pushedBytes = size;
   }
-  for (RuntimeFunction change : {RuntimeFunction::ListPush1, RuntimeFunction::ListPush4,
-                                 RuntimeFunction::ListPush8, RuntimeFunction::ListGrow,
-                                 RuntimeFunction::ListReserve}) {
+  for (RuntimeFunction change :
+       {RuntimeFunction::ListPush1, RuntimeFunction::ListPush4, RuntimeFunction::ListPush8,
+        RuntimeFunction::ListGrow, RuntimeFunction::ListReserve}) {
     if (Id<LirFunction> function = find(change)) optimizer.facts[function].changesOnlyList = true;
   }
   for (RuntimeFunction maker :

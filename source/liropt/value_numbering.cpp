@@ -117,7 +117,8 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
     } else if (node.kind == LirOpKind::Store) {
       forgetChanged(optimizer, id, known);
       MemoryAccess store = accessOf(optimizer, node);
-      store.isMarked = store.isHeaderStore = store.isAppend = false;  // the next ordinary store may write there, too
+      store.isMarked = store.isHeaderStore = store.isAppend =
+          false;  // the next ordinary store may write there, too
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else if (isMapSearch(optimizer, id)) {
       auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
@@ -222,8 +223,12 @@ bool numberValues(LirOptimizer& optimizer) {
 
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
   bool isStore = node.kind == LirOpKind::Store;
-  return {splitAddress(optimizer, isStore ? node.b : node.a), node.type, isMarked(node),
-          isTyped(node), isStore && isHeaderStore(node), isStore && isAppend(node)};
+  return {splitAddress(optimizer, isStore ? node.b : node.a),
+          node.type,
+          isMarked(node),
+          isTyped(node),
+          isStore && isHeaderStore(node),
+          isStore && isAppend(node)};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
