@@ -54,7 +54,7 @@ extend Runtime:
         copy = self.copy_entries(map)
         entry = Memory.load_i64(copy + MapObject.entries)
         for _ in range(Memory.load_i64(copy + MapObject.count)):
-            self.rt_array_clone(key_helper, entry + 8, 1, 0)
+            self.rt_array_clone(key_helper, entry + self.key_offset(copy), 1, 0)
             self.rt_array_clone(value_helper, entry + self.value_offset(copy), 1, 0)
             entry += self.entry_size(copy)
         return copy

@@ -122,7 +122,10 @@ MapObject:
     first = 76          # the position of the first used entry
     shift = 80
     numbers = 88
-    size = 96
+    key_offset = 96     # these, too
+    zero = 100
+    capacity = 104
+    size = 112
 
 ChannelObject:
     element = 16

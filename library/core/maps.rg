@@ -1,8 +1,11 @@
 # A map keeps its entries in the order of insertion, one behind the other: the hash with the highest
-# bit set while the entry is used, the key, the value. A table of slots with 32 bits each leads from
-# a hash to the entry: the lower bits of a slot, as many as the table's mask has, hold the position
-# plus one, the others the bits of the hash above the mask. At least half of the slots are 0: searches
-# end there. They go on behind the slot of a removed entry, which a new one may take.
+# bit set, the key, the value. A key that takes a word stands in place of the hash. The first word of
+# a removed entry is 0; `zero` is the position plus one of the entry with the key 0.
+#
+# A table of slots with 32 bits each leads from a hash to the entry: the lower bits of a slot, as many
+# as the table's mask has, hold the position plus one, the others the bits of the hash above the mask.
+# At least three quarters of the slots are 0: searches end there. They go on behind the slot of a
+# removed entry, which a new one may take.
 #
 # Each new entry gets the next number, and loops count by these: an entry keeps its number when it
 # moves. As long as the numbers follow one another, a number is the position plus `shift`.
@@ -11,10 +14,11 @@
 MapShift:
     none = 0x4000000000000000
 
-# An entry begins with its hash. Where keys take a word, all values stand at the same place.
+# Where keys and values stand when the hash comes first, and values behind a key in its place.
 MapEntry:
     key = 8
     value = 16
+    value_of_word = 8
 
 # All bits: no position is as large as the mask.
 MapSlot:
@@ -28,14 +32,21 @@ extend Runtime:
         Memory.store_64(map + MapObject.key, key)
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)
-        offset = 8 + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
+        start = 0 if self.is_word_key(key) else MapEntry.key
+        offset = start + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
         Memory.store_32(map + MapObject.value_offset, offset)
         Memory.store_32(map + MapObject.entry_size, size)
+        Memory.store_32(map + MapObject.key_offset, start)
         return map
 
+    is_word_key(description=int) -> bool:
+        kind = Memory.load_u8(description + TypeDescription.key_kind)
+        return kind == KeyKind.number or kind == KeyKind.word
+
     rt_map_destroy(map=int):
-        self.drop_entries(map, Memory.load_i64(map + MapObject.entries), Memory.load_i64(map + MapObject.bound))
+        entries = Memory.load_i64(map + MapObject.entries)
+        self.drop_entries(map, entries, Memory.load_i64(map + MapObject.bound), Memory.load_u32(map + MapObject.zero))
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
         self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.give_block_back(map)
@@ -44,29 +55,36 @@ extend Runtime:
     rt_map_clear(map=int):
         entries = Memory.load_i64(map + MapObject.entries)
         bound = Memory.load_i64(map + MapObject.bound)
+        zero = Memory.load_u32(map + MapObject.zero)
         end = self.rt_map_end(map)
         self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
         self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.clear_words(map + MapObject.count, map + MapObject.entry_size)
-        self.clear_words(map + MapObject.slots, map + MapObject.size)
+        self.clear_words(map + MapObject.slots, map + MapObject.key_offset)
+        Memory.store_32(map + MapObject.zero, 0)
+        Memory.store_32(map + MapObject.capacity, 0)
         Memory.store_64(map + MapObject.shift, end)
-        self.drop_entries(map, entries, bound)
+        self.drop_entries(map, entries, bound, zero)
 
-    drop_entries(map=int, entries=int, bound=int):
+    drop_entries(map=int, entries=int, bound=int, zero=int):
         key = Memory.load_i64(map + MapObject.key)
         value = Memory.load_i64(map + MapObject.value)
         if self.needs_release(key) or self.needs_release(value):
             size = self.entry_size(map)
+            key_offset = self.key_offset(map)
             offset = self.value_offset(map)
             for i in range(bound):
                 entry = entries + i * size
-                if Memory.load_i64(entry) != 0:
-                    self.release_value(key, entry + MapEntry.key)
+                if Memory.load_i64(entry) != 0 or i + 1 == zero:
+                    self.release_value(key, entry + key_offset)
                     self.release_value(value, entry + offset)
         self.rt_memory_free(entries)
 
     entry_size(map=int) -> int:
         return Memory.load_u32(map + MapObject.entry_size)
+
+    key_offset(map=int) -> int:
+        return Memory.load_u32(map + MapObject.key_offset)
 
     value_offset(map=int) -> int:
         return Memory.load_u32(map + MapObject.value_offset)
@@ -186,7 +204,7 @@ extend Runtime:
             slot = Memory.load_u32(slots + at * 4)
         return 0
 
-    # The same where keys are words. The highest bit of the hash does not matter.
+    # The same where keys take a word. The highest bit of the hash does not matter.
     find_word_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
@@ -199,7 +217,7 @@ extend Runtime:
             position = slot ^ tag
             if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
-                if Memory.load_i64(entry + MapEntry.key) == key:
+                if Memory.load_i64(entry) == key:
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
@@ -232,19 +250,21 @@ extend Runtime:
             right += 8
         return true
 
-    # A new last entry with its hash; the caller stores key and value.
-    add_entry(map=int, hash=int) -> int:
+    # A new last entry with its first word, the hash or the key; the caller stores the rest.
+    add_entry(map=int, start=int, hash=int) -> int:
         if self.is_full(map):
             self.make_room(map)
-        return self.append_entry(map, hash)
+        return self.append_entry(map, start, hash)
 
     is_full(map=int) -> bool:
-        return Memory.load_i64(map + MapObject.bound) == self.map_capacity(map)
+        return Memory.load_i64(map + MapObject.bound) == Memory.load_u32(map + MapObject.capacity)
 
-    append_entry(map=int, hash=int) -> int:
+    append_entry(map=int, start=int, hash=int) -> int:
         bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
-        Memory.store_64(entry, hash)
+        Memory.store_64(entry, start)
+        if start == 0:
+            Memory.store_32(map + MapObject.zero, bound + 1)
         numbers = Memory.load_i64(map + MapObject.numbers)
         if numbers != 0:
             Memory.store_64(numbers + bound * 8 + 8, Memory.load_i64(numbers + bound * 8) + 1)
@@ -259,14 +279,11 @@ extend Runtime:
             at = at + 1 & mask
         Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
-    map_capacity(map=int) -> int:
-        return Memory.load_u32(map + MapObject.mask) + 1 >> 1
-
     # Closes the gaps of removed entries. The buffer grows unless a quarter of it is free then.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
         bound = Memory.load_i64(map + MapObject.bound)
-        capacity = self.map_capacity(map)
+        capacity = Memory.load_u32(map + MapObject.capacity)
         if count * 4 >= capacity * 3:
             capacity = max(capacity * 2, 8)
             size = self.entry_size(map)
@@ -274,13 +291,14 @@ extend Runtime:
                 self.fail_without_memory()
             entries = self.resize_block(Memory.load_i64(map + MapObject.entries), bound * size, capacity * size)
             Memory.store_64(map + MapObject.entries, entries)
+            Memory.store_32(map + MapObject.capacity, capacity)
             numbers = Memory.load_i64(map + MapObject.numbers)
             if numbers != 0:
                 Memory.store_64(map + MapObject.numbers, self.resize_block(numbers, bound * 8 + 8, capacity * 8 + 8))
         if count < bound:
             self.keep_numbers(map, capacity)
             self.close_gaps(map)
-        self.rebuild_slots(map, capacity * 2)
+        self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
 
     # Notes the numbers of the entries, which are about to move, unless they follow one another.
     keep_numbers(map=int, capacity=int):
@@ -304,12 +322,18 @@ extend Runtime:
         entries = Memory.load_i64(map + MapObject.entries)
         numbers = Memory.load_i64(map + MapObject.numbers)
         bound = Memory.load_i64(map + MapObject.bound)
+        zero = Memory.load_u32(map + MapObject.zero)
         to = 0
         for i in range(Memory.load_u32(map + MapObject.first), bound):
             entry = entries + i * size
             is_used = Memory.load_i64(entry) != 0
-            if size == 24:
-                Memory.copy_memory(entries + to * 24, entry, 24)  # needs no call
+            if i + 1 == zero:
+                is_used = true
+                Memory.store_32(map + MapObject.zero, to + 1)
+            if size == 16:
+                Memory.copy_memory(entries + to * 16, entry, 16)  # needs no call
+            elif size == 24:
+                Memory.copy_memory(entries + to * 24, entry, 24)
             else:
                 Memory.copy_memory(entries + to * size, entry, size)
             if numbers != 0:
@@ -331,8 +355,12 @@ extend Runtime:
         size = self.entry_size(map)
         entry = Memory.load_i64(map + MapObject.entries)
         for i in range(Memory.load_i64(map + MapObject.bound)):
-            self.enter_slot(slots, slot_count - 1, Memory.load_i64(entry), i)
+            self.enter_slot(slots, slot_count - 1, self.entry_hash(map, entry), i)
             entry += size
+
+    entry_hash(map=int, entry=int) -> int:
+        start = Memory.load_i64(entry)
+        return self.spread_word(start) if self.key_offset(map) == 0 else start
 
     rt_map_set(map=int, key=int, value=int):
         hash = self.hash_key(map, key)
@@ -341,7 +369,7 @@ extend Runtime:
             self.release_value(Memory.load_i64(map + MapObject.key), key)
             self.replace_value(map, entry, value)
         else:
-            self.fill_entry(map, self.add_entry(map, hash), key, value)
+            self.fill_entry(map, self.add_entry(map, self.first_word(map, key, hash), hash), key, value)
 
     rt_map_set_borrowed_key(map=int, key=int, value=int):
         hash = self.hash_key(map, key)
@@ -350,14 +378,17 @@ extend Runtime:
             self.replace_value(map, entry, value)
         else:
             self.retain_value(Memory.load_i64(map + MapObject.key), key)
-            self.fill_entry(map, self.add_entry(map, hash), key, value)
+            self.fill_entry(map, self.add_entry(map, self.first_word(map, key, hash), hash), key, value)
+
+    # What the entry of the key begins with.
+    first_word(map=int, key=int, hash=int) -> int:
+        return self.key_word(Memory.load_i64(map + MapObject.key), key) if self.key_offset(map) == 0 else hash
 
     fill_entry(map=int, entry=int, key=int, value=int):
         key_size = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.size)
         value_size = Memory.load_i64(Memory.load_i64(map + MapObject.value) + TypeDescription.size)
-        if key_size & 7 != 0:
-            Memory.store_64(entry + MapEntry.key, 0)
-        Memory.copy_memory(entry + MapEntry.key, key, key_size)
+        if self.key_offset(map) != 0:
+            Memory.copy_memory(entry + MapEntry.key, key, key_size)
         Memory.copy_memory(entry + self.value_offset(map), value, value_size)
 
     # The old value ends last, since its own code may use the map.
@@ -402,7 +433,7 @@ extend Runtime:
     new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
         if borrowed != 0:
             self.retain_value(Memory.load_i64(map + MapObject.key), key)
-        entry = self.add_entry(map, hash)
+        entry = self.add_entry(map, self.first_word(map, key, hash), hash)
         self.fill_entry(map, entry, key, default)
         return entry + self.value_offset(map)
 
@@ -410,8 +441,8 @@ extend Runtime:
     rt_map_entry_word(map=int, key=int, default=int) -> int:
         entry = self.rt_map_find_word(map, key)
         if entry == 0:
-            return self.new_word_value(map, self.hash_word(key), key, default)
-        return entry + MapEntry.value
+            return self.new_value_of_word(map, key, default)
+        return entry + MapEntry.value_of_word
 
     # The key is borrowed.
     rt_map_entry_text(map=int, text=int, default=int) -> int:
@@ -419,20 +450,56 @@ extend Runtime:
         entry = self.find_text_entry(map, text, hash)
         if entry == 0:
             self.rt_retain(text)
-            return self.new_word_value(map, hash, text, default)
+            return self.new_value_of_text(map, hash, text, default)
         return entry + MapEntry.value
 
-    new_word_value(map=int, hash=int, key=int, value=int) -> int:
+    # The address of the value, which is all zeros when the key was not there.
+    rt_map_place_word(map=int, key=int) -> int:
+        hash = self.spread_word(key)
+        entry = self.find_word_entry(map, key, hash)
+        if entry != 0:
+            return entry + MapEntry.value_of_word
+        return self.new_place(map, key, hash)
+
+    # The key is borrowed.
+    rt_map_place_text(map=int, text=int) -> int:
+        hash = self.hash_text(text)
+        entry = self.find_text_entry(map, text, hash)
+        if entry != 0:
+            return entry + MapEntry.value
+        self.rt_retain(text)
+        place = self.new_place(map, hash, hash)
+        Memory.store_64(place - 8, text)
+        return place
+
+    new_place(map=int, start=int, hash=int) -> int:
+        entry = self.add_entry(map, start, hash)
+        place = entry + self.value_offset(map)
+        self.clear_words(place, entry + self.entry_size(map))
+        return place
+
+    new_value_of_word(map=int, key=int, value=int) -> int:
         if self.is_full(map):
-            return self.new_value_with_room(map, hash, key, value)
-        entry = self.append_entry(map, hash)
-        Memory.store_64(entry + MapEntry.key, key)
+            return self.new_value_of_word_with_room(map, key, value)
+        entry = self.append_entry(map, key, self.spread_word(key))
+        Memory.store_64(entry + MapEntry.value_of_word, value)
+        return entry + MapEntry.value_of_word
+
+    new_value_of_word_with_room(map=int, key=int, value=int) -> int:
+        self.make_room(map)
+        return self.new_value_of_word(map, key, value)
+
+    new_value_of_text(map=int, hash=int, text=int, value=int) -> int:
+        if self.is_full(map):
+            return self.new_value_of_text_with_room(map, hash, text, value)
+        entry = self.append_entry(map, hash, hash)
+        Memory.store_64(entry + MapEntry.key, text)
         Memory.store_64(entry + MapEntry.value, value)
         return entry + MapEntry.value
 
-    new_value_with_room(map=int, hash=int, key=int, value=int) -> int:
+    new_value_of_text_with_room(map=int, hash=int, text=int, value=int) -> int:
         self.make_room(map)
-        return self.new_word_value(map, hash, key, value)
+        return self.new_value_of_text(map, hash, text, value)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)
@@ -447,47 +514,59 @@ extend Runtime:
         self.append_text(builder, " is not in the map")
         self.rt_fail(self.take_text(builder), location)
 
+    # Whether the key was there. Neither it nor its value needs a release.
+    rt_map_remove_word(map=int, key=int) -> bool:
+        hash = self.spread_word(key)
+        entry = self.find_word_entry(map, key, hash)
+        if entry == 0:
+            return false
+        self.take_out(map, entry, hash)
+        return true
+
     # The entry leaves the map before its key and value end.
     rt_map_remove(map=int, entry=int):
-        key_type = Memory.load_i64(map + MapObject.key)
-        value_type = Memory.load_i64(map + MapObject.value)
-        if not self.needs_release(key_type) and not self.needs_release(value_type):
-            self.take_out(map, entry)
-        else:
-            size = self.entry_size(map)
-            removed = self.rt_memory_alloc(size)
-            Memory.copy_memory(removed, entry, size)
-            self.take_out(map, entry)
-            self.release_value(key_type, removed + MapEntry.key)
-            self.release_value(value_type, removed + self.value_offset(map))
-            self.rt_memory_free(removed)
+        size = self.entry_size(map)
+        removed = self.rt_memory_alloc(size)
+        Memory.copy_memory(removed, entry, size)
+        self.rt_map_take_out(map, entry)
+        self.release_value(Memory.load_i64(map + MapObject.key), removed + self.key_offset(map))
+        self.release_value(Memory.load_i64(map + MapObject.value), removed + self.value_offset(map))
+        self.rt_memory_free(removed)
+
+    # The caller has the references of key and value from now on.
+    rt_map_take_out(map=int, entry=int):
+        start = Memory.load_i64(entry)
+        self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
 
     # The position is not used again, since a loop would take a new entry there for an old one.
-    take_out(map=int, entry=int):
-        self.leave_slot(map, entry)
+    take_out(map=int, entry=int, hash=int):
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        self.leave_slot(map, entry, entries - size, size, hash)
+        if Memory.load_i64(entry) == 0:
+            Memory.store_32(map + MapObject.zero, 0)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
         first = Memory.load_u32(map + MapObject.first)
-        if entry == Memory.load_i64(map + MapObject.entries) + first * self.entry_size(map):
+        if entry == entries + first * size:
             bound = Memory.load_i64(map + MapObject.bound)
             while first < bound and not self.rt_map_entry_used(map, first):
                 first += 1
             Memory.store_32(map + MapObject.first, first)
 
-    # Searches need not go on behind the slot when they end there.
-    leave_slot(map=int, entry=int):
+    # `before` is the place before the first entry, since slots hold the position plus one. Searches
+    # need not go on behind the slot when they end there.
+    leave_slot(map=int, entry=int, before=int, size=int, hash=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
-        size = self.entry_size(map)
-        before = Memory.load_i64(map + MapObject.entries) - size  # slots hold the position plus one
-        at = Memory.load_i64(entry) & mask
+        at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask
         is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
         Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
 
     rt_map_keys(map=int) -> int:
-        return self.collect_column(map, Memory.load_i64(map + MapObject.key), MapEntry.key)
+        return self.collect_column(map, Memory.load_i64(map + MapObject.key), self.key_offset(map))
 
     rt_map_values(map=int) -> int:
         return self.collect_column(map, Memory.load_i64(map + MapObject.value), self.value_offset(map))
@@ -499,22 +578,24 @@ extend Runtime:
             self.set_capacity(list, count)
             entry = Memory.load_i64(map + MapObject.entries)
             size = self.entry_size(map)
-            for _ in range(Memory.load_i64(map + MapObject.bound)):
-                if Memory.load_i64(entry) != 0:
+            for i in range(Memory.load_i64(map + MapObject.bound)):
+                if self.rt_map_entry_used(map, i):
                     self.rt_list_push(list, entry + offset)
                 entry += size
             self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
         return list
 
     rt_map_entry_used(map=int, position=int) -> bool:
-        return Memory.load_i64(Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)) != 0
+        return Memory.load_i64(self.entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
+
+    entry_at(map=int, position=int) -> int:
+        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
 
     rt_map_entry_key(map=int, position=int) -> int:
-        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map) + MapEntry.key
+        return self.entry_at(map, position) + self.key_offset(map)
 
     rt_map_entry_value(map=int, position=int) -> int:
-        entry = Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
-        return entry + self.value_offset(map)
+        return self.entry_at(map, position) + self.value_offset(map)
 
     # The number of the first entry.
     rt_map_start(map=int) -> int:
@@ -559,7 +640,7 @@ extend Runtime:
         copy = self.copy_entries(map)
         entry = Memory.load_i64(copy + MapObject.entries)
         for _ in range(Memory.load_i64(copy + MapObject.count)):
-            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + MapEntry.key)
+            self.retain_value(Memory.load_i64(copy + MapObject.key), entry + self.key_offset(copy))
             self.retain_value(Memory.load_i64(copy + MapObject.value), entry + self.value_offset(copy))
             entry += self.entry_size(copy)
         return copy
@@ -568,12 +649,10 @@ extend Runtime:
     copy_entries(map=int) -> int:
         copy = self.rt_map_new(Memory.load_i64(map + MapObject.key), Memory.load_i64(map + MapObject.value))
         size = self.entry_size(map)
-        entry = Memory.load_i64(map + MapObject.entries)
-        for _ in range(Memory.load_i64(map + MapObject.bound)):
-            hash = Memory.load_i64(entry)
-            if hash != 0:
-                Memory.copy_memory(self.add_entry(copy, hash), entry, size)
-            entry += size
+        for i in range(Memory.load_i64(map + MapObject.bound)):
+            if self.rt_map_entry_used(map, i):
+                entry = self.entry_at(map, i)
+                Memory.copy_memory(self.add_entry(copy, Memory.load_i64(entry), self.entry_hash(map, entry)), entry, size)
         return copy
 
     # The order of the entries does not count. Values may compare by code of the program; when that adds

@@ -120,7 +120,7 @@ bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
   if (!isCall(node.kind) || canReturnByJump(plan, id)) return true;
   return LirCallConvention(node.code) == LirCallConvention::Own &&
          node.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
-         plan.shape.rarity[block] > 0 && plan.shape.loopDepth[block] == 0;
+         plan.shape.rarity[block] > plan.shape.loopDepth[block];
 }
 
 }  // namespace

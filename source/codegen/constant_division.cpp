@@ -27,7 +27,31 @@ DivisionFactor divisionFactor(int64_t divisor) {
   return {int64_t(uint64_t((value + d - uint64_t(value % d)) / d)), power - 64};
 }
 
-WideDivisionFactor wideDivisionFactor(int64_t divisor) {
+int dividendBits(const FunctionPlan& plan, const LirNode& division) {
+  int64_t size = sizeOf(division.type);
+  bool isSigned = isSignedDivision(division.kind);
+  if (size < 8) return isSigned ? hasNonNegativeDividend(division) ? 63 : 0 : int(size) * 8;
+  const LirNode& dividend = plan.at(division.a);
+  bool isConstant = dividend.b && plan.at(dividend.b).kind == LirOpKind::IntConstant;
+  int64_t number = isConstant ? plan.at(dividend.b).immediate : 0;
+  if (dividend.kind == LirOpKind::ZeroExtend) return int(sizeOf(plan.at(dividend.a).type)) * 8;
+  if (dividend.kind == LirOpKind::LogicalShiftRight && (number & 63) > 0) return 64 - (number & 63);
+  if (dividend.kind == LirOpKind::And && number > 0) return int(std::bit_width(uint64_t(number)));
+  return !isSigned ? 64 : hasNonNegativeDividend(division) ? 63 : 0;
+}
+
+std::optional<DivisionFactor> shortDivisionFactor(int64_t divisor) {
+  auto d = uint64_t(divisor);
+  int shift = 0;
+  uint64_t power = uint64_t(1) << 32;
+  while (d - power % d > uint64_t(1) << shift && shift < 31) power = uint64_t(1) << (32 + ++shift);
+  uint64_t factor = power / d + 1;
+  bool isExact = d - power % d <= uint64_t(1) << shift;
+  if (!isExact || factor >> 32 != 0) return {};
+  return DivisionFactor{int64_t(factor), 32 + shift};
+}
+
+WideDivisionFactor wideDivisionFactor(int64_t divisor, int bits) {
   using Wide = unsigned __int128;
   // Even divisors that would need a larger factor divide shorter numbers.
   for (int before : {0, std::countr_zero(uint64_t(divisor))}) {
@@ -35,7 +59,7 @@ WideDivisionFactor wideDivisionFactor(int64_t divisor) {
     int shift = 0;
     Wide power = Wide(1) << 64;
     // Rounding up is exact while the error of the factor is small for the longest dividend.
-    while (d - uint64_t(power % d) > uint64_t(1) << (shift + before))
+    while (d - uint64_t(power % d) > uint64_t(1) << (shift + before + 64 - bits))
       power = Wide(1) << (64 + ++shift);
     Wide factor = power / d + 1;
     bool isLarge = factor >> 64 != 0;

@@ -33,9 +33,13 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     return positions[size_t(to)] > positions[size_t(from)];
   };
 
-  auto endsSlowPath = [&](int block) {
+  // A call alone does what hardly any program needs, such as searching for a letter of a text that
+  // does not stand at its index.
+  auto slowness = [&](int block) {
+    constexpr int ofCall = 3;
     const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[size_t(block)]].nodes;
-    return !nodes.empty() && module.nodes[nodes.back()].isSlowPath;
+    if (nodes.empty() || !module.nodes[nodes.back()].isSlowPath) return 0;
+    return nodes.size() == 2 && isCall(module.nodes[nodes[0]].kind) ? ofCall : 1;
   };
 
   std::vector<WaysOn> ways(blocks.size());
@@ -68,8 +72,8 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
     for (int target : targets) {
       if (!leadsOn(block, target)) continue;
       hasCalled[size_t(target)] |= hasCalled[size_t(block)];
-      bool isSlowPath = endsSlowPath(target) && !endsSlowPath(block);
-      int here = std::min(rarity[size_t(block)] + isSlowPath, maximumRarity);
+      int slower = std::max(slowness(target) - slowness(block), 0);
+      int here = std::min(rarity[size_t(block)] + slower, maximumRarity);
       if (targets.size() == 2) {
         int other = targets[targets[0] == target ? 1 : 0];
         const WaysOn& way = ways[size_t(target)];

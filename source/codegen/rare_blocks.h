@@ -7,7 +7,7 @@
 
 namespace rung {
 
-constexpr int maximumRarity = 2;
+constexpr int maximumRarity = 4;
 
 /// How seldom each block runs, from 0 to `maximumRarity`, loops not counted. Nobody has measured
 /// it: where only one way of a branch leads to a call, it is taken for the rare one, such as the

@@ -16,7 +16,7 @@ constexpr int maximumWeightedDepth = 6;
 /// in 8.
 constexpr int64_t plainWeight = int64_t(1) << 3 * maximumRarity;
 /// Of a call that no register survives which a callee may destroy.
-constexpr int64_t forbiddenCrossing = int64_t(1) << 32;
+constexpr int64_t forbiddenCrossing = int64_t(1) << 38;
 constexpr int maximumAttempts = 4;  // with guarded registers
 
 /// A value that wants a register, or several that a phi joins. The first of them stands for all.

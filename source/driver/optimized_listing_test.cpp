@@ -94,7 +94,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
-           {"Main_nearest", "branch", 5, 3},
+           {"Main_nearest", "select", 0, 2},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
@@ -106,20 +106,28 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.
            {"Main_turned", "icmp ult", 4, 3},
+           // A search reads each element once, so it need not branch.
+           {"Main_oldest", "select", 0, 4},
+           // The same for indexes that the loop chooses.
+           {"Main_ring", "icmp ult", 3, 6},
            // One division for quotient and remainder, and none for a second constant remainder.
            {"Main_parts", "srem", 2, 1},
            // Divisions in a chain wait for no sign when no number is negative.
            {"Main_chain", "urem", 0, 1},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
+           // So is the place in it that an object keeps.
+           {"Scanner_number", "load i64", 12, 4},
            {"Main_signs_of", "rt_string_equals", 2, 0},
-           // Steps that never change are data.
-           {"Main_around", "rt_constants_", 0, 2},
            // Where something was taken out there is room, and the length stays in a register.
            {"Calculator_run", "rt_list_push", 3, 2},
            {"Calculator_run", "load i64", 46, 17},
            // Nobody can guess the way through a heap.
            {"Main_descend", "select i64", 0, 1},
+           // Steps that never change are data, or numbers where their loop has become short.
+           {"Main_blurred", "rt_constants_", 0, 2},
+           {"Main_blurred", "icmp slt", 4, 1},
+           {"Main_around", "rt_constants_", 0, 0},
        }},
   };
   for (const auto& [program, cases] : programs) {

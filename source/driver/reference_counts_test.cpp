@@ -38,10 +38,15 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Ring.count", "release", "op87 borrowed"},          // an object behind a weak reference
       {"Diary.longest_gap", "copy_retain", "Entry view"},  // one element after the other
       {"Diary.swap", "release", "copy taken"},             // two elements change places
-      {"Diary.sort", "release", "copy taken"},             // each element moves by one place
+      {"Diary.exchange", "release", "copy taken"},
+      {"Words.turned", "copy_retain", "copy"},  // two variables do
+      {"Diary.sort", "release", "copy taken"},  // each element moves by one place
       {"Diary.add", "copy_retain", "Entry owned"},
       {"Diary.read_two", "call Diary.next", "Entry view"},
-      {"Drawer", "list_new", "list_init_inline"},  // a list inside its object
+      {"Walker.turned", "copy_retain", "self: Walker owned"},  // records that a function gives back
+      {"Walks.go", "release", "Walker owned"},
+      {"Walks.extended", "retain", "string owned"},  // a text that grows from call to call
+      {"Drawer", "list_new", "list_init_inline"},    // a list inside its object
   };
   std::vector<std::string> before;
   for (const auto& c : cases) before.push_back(listing(c.function));

@@ -3,6 +3,7 @@
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
+#include "ir/frames.h"
 #include "ir/places.h"
 #include "model/builtins.h"
 #include "model/type_queries.h"
@@ -117,7 +118,7 @@ bool lowerMapEntryUpdate(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxN
                                     {mapValue, usedKey.local, defaultValue}, location);
   state.program.nodes[lastNodeOfCurrentBlock(state)].integer = usedKey.isBorrowed;
   Id<IrLocal> current = emitLoad(state, entry, type, location);
-  state.replacedValues.add(reads[0], current);
+  state.replacedValues.add(reads[0], borrowed(current));
   Id<IrLocal> result = lowerExpressionAsOwned(state, value, type);
   state.replacedValues.remove(reads[0]);
   emitStore(state, entry, result, location);
@@ -222,6 +223,43 @@ Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, 
   return emitFunctionCall(state, method, receiver, {argument}, marks, location).local;
 }
 
+/// a, b = x, y without a tuple: each target takes its value over. The assignments read them as
+/// elements of the hidden local.
+void assignElements(LoweringState& state, Id<SyntaxNode> tuple,
+                    std::span<const Id<SyntaxNode>> assignments) {
+  const Type& type = state.context.types[infoOf(state, tuple).type];
+  const std::vector<Id<Member>>& members = state.context.declarations[type.declaration].members;
+  int32_t pins = pinMark(state);
+  std::vector<IrValue> values;
+  for (Id<SyntaxNode> element : childList(state.context.tree, tuple)) {
+    int32_t mark = statementMark(state);
+    Id<Type> elementType = state.context.members[members[values.size()]].type;
+    values.push_back(temporary(lowerExpressionAsOwned(state, element, elementType)));
+    releaseTemporariesTo(state, mark, syntaxOf(state, element).location);
+    pinTemporary(state, values.back());
+  }
+  unpinTemporariesTo(state, pins);
+  auto valueOf = [&](Id<SyntaxNode> assignment) {
+    Id<SyntaxNode> element = syntaxOf(state, assignment).childB;
+    return std::exchange(values[size_t(syntaxOf(state, syntaxOf(state, element).childB).intValue)],
+                         {});
+  };
+  std::vector<IrValue> assigned;
+  for (Id<SyntaxNode> assignment : assignments) assigned.push_back(valueOf(assignment));
+  for (IrValue discarded : values) {
+    if (discarded) state.statementTemporaries.push_back(discarded.local);
+  }
+  // Those that wait longest lie at the bottom.
+  for (size_t i = assigned.size(); i-- > 0;) pinTemporary(state, assigned[i]);
+  for (size_t i = 0; i < assigned.size(); i++) {
+    Id<SyntaxNode> element = syntaxOf(state, assignments[i]).childB;
+    state.replacedValues.add(element, assigned[i]);
+    lowerAssignment(state, assignments[i]);
+    state.replacedValues.remove(element);
+    unpinTemporariesTo(state, pins + int32_t(assigned.size() - 1 - i));
+  }
+}
+
 }  // namespace
 
 void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
@@ -261,6 +299,23 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   Id<IrLocal> value = lowerExpressionAsOwned(state, syntax.childB, type);
   storeReleasingOld(state, placeAddress(state, place, location), value, type, location);
   releaseTemporariesTo(state, mark, location);
+}
+
+void lowerMultipleAssignment(LoweringState& state, Id<SyntaxNode> statement) {
+  std::span<const Id<SyntaxNode>> parts = secondChildList(state.context.tree, statement);
+  Id<SyntaxNode> value = syntaxOf(state, statement).childA;
+  if (syntaxOf(state, value).kind == NodeKind::TupleExpr) {
+    return assignElements(state, value, parts.subspan(1));
+  }
+  // The hidden local with the tuple ends with the statement.
+  pushFrame(state, {.kind = IrFrameKind::Scope, .scope = statement});
+  SourceLocation location = syntaxOf(state, statement).location;
+  for (Id<SyntaxNode> part : parts) {
+    int32_t mark = statementMark(state);
+    lowerAssignment(state, part);
+    releaseTemporariesTo(state, mark, location);
+  }
+  leaveFrame(state, location);
 }
 
 void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {

@@ -6,6 +6,8 @@ namespace rung {
 
 void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement);
 /// target += value, and the other operators.
+/// a, b = value
+void lowerMultipleAssignment(LoweringState& state, Id<SyntaxNode> statement);
 void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement);
 
 }  // namespace rung

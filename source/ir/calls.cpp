@@ -195,6 +195,13 @@ IrValue lowerStructValue(LoweringState& state, Id<SyntaxNode> call) {
   return temporary(result);
 }
 
+/// Whether the number is surely that of a character.
+static bool isPlainCharacter(const SyntaxNode& number) {
+  constexpr int64_t firstHalfOfPair = 0xd800;
+  return number.kind == NodeKind::IntegerExpr && number.intValue >= 0 &&
+         number.intValue < firstHalfOfPair;
+}
+
 IrValue lowerConversionCall(LoweringState& state, Id<SyntaxNode> call) {
   SourceLocation location = syntaxOf(state, call).location;
   Id<Type> type = infoOf(state, call).otherType;
@@ -204,6 +211,9 @@ IrValue lowerConversionCall(LoweringState& state, Id<SyntaxNode> call) {
   if (kindOf(state, type) != TypeKind::Char) {
     return borrowed(
         emitConvert(state, lowerExpressionValue(state, argument).local, type, location));
+  }
+  if (isPlainCharacter(syntaxOf(state, argument))) {
+    return borrowed(emitIntConstant(state, type, syntaxOf(state, argument).intValue, location));
   }
   BuiltinOperation operation = kindOf(state, from) == TypeKind::String
                                    ? BuiltinOperation::CharFromString

@@ -321,7 +321,7 @@ IrValue lowerEventTest(LoweringState& state, Id<SyntaxNode> node) {
 }  // namespace
 
 IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow) {
-  if (const Id<IrLocal>* known = state.replacedValues.find(node)) return borrowed(*known);
+  if (const IrValue* known = state.replacedValues.find(node)) return *known;
   const SyntaxNode& syntax = syntaxOf(state, node);
   const NodeInfo& info = infoOf(state, node);
   SourceLocation location = syntax.location;

@@ -123,8 +123,8 @@ struct LoweringState {
   /// The object that the function makes. When the task ends before it is made, its `destroy` must
   /// not run. None for objects that are made without a wait or have no `destroy`.
   Id<IrLocal> unfinishedObject{};
-  Map<Id<SyntaxNode>, Id<IrLocal>> replacedValues{};  // nodes whose value is known already
-  Map<Id<Local>, Id<IrLocal>> addressOfLocal{};       // variables that live behind an address
+  Map<Id<SyntaxNode>, IrValue> replacedValues{};  // nodes whose value is known already
+  Map<Id<Local>, Id<IrLocal>> addressOfLocal{};   // variables that live behind an address
   Id<TaskLoop> taskLoop{};
   Table<IrPlace> places{};
 };

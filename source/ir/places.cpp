@@ -6,6 +6,7 @@
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
+#include "model/builtins.h"
 #include "model/type_queries.h"
 
 namespace rung {
@@ -317,6 +318,34 @@ bool isInlineStructOperand(const LoweringState& state, Id<SyntaxNode> node) {
          kindOf(state, infoOf(state, syntax.childA).type) != TypeKind::Reference;
 }
 
+namespace {
+
+/// Computes with numbers and characters, or gives the length or the text of something.
+bool isPlainCall(const LoweringState& state, Id<SyntaxNode> call) {
+  const NodeInfo& info = infoOf(state, call);
+  bool isLength = info.builtin == Builtin::Length;
+  switch (info.resolution) {
+    case NodeResolution::Conversion: break;
+    case NodeResolution::BuiltinFunction:
+      if (isLength || info.builtin == Builtin::ToText || info.builtin == Builtin::Min ||
+          info.builtin == Builtin::Max || info.builtin == Builtin::Abs) {
+        break;
+      }
+      return false;
+    default: return false;
+  }
+  std::vector<Id<SyntaxNode>> arguments = argumentValueNodes(state, call);
+  return allSideEffectFree(state, arguments) &&
+         std::ranges::all_of(arguments, [&](Id<SyntaxNode> argument) {
+           Id<Type> type = infoOf(state, argument).type;
+           TypeKind kind = kindOf(state, type);
+           return isScalarKind(state.context, type) || kind == TypeKind::String ||
+                  (isLength && kind == TypeKind::List);
+         });
+}
+
+}  // namespace
+
 bool isSideEffectFree(const LoweringState& state, Id<SyntaxNode> node) {
   if (!node) return true;
   const SyntaxNode& syntax = syntaxOf(state, node);
@@ -340,6 +369,14 @@ bool isSideEffectFree(const LoweringState& state, Id<SyntaxNode> node) {
       return resolution != NodeResolution::FunctionCall &&
              syntax.operation != TokenKind::AsKeyword && isSideEffectFree(state, syntax.childA) &&
              isSideEffectFree(state, syntax.childB);
+    case NodeKind::AndExpr:
+    case NodeKind::OrExpr:
+      return isSideEffectFree(state, syntax.childA) && isSideEffectFree(state, syntax.childB);
+    case NodeKind::ConditionalExpr:
+      return isSideEffectFree(state, syntax.childA) && isSideEffectFree(state, syntax.childB) &&
+             isSideEffectFree(state, syntax.childC);
+    case NodeKind::CallExpr:
+      return resolution == NodeResolution::Constant || isPlainCall(state, node);
     default: return false;
   }
 }

@@ -134,13 +134,7 @@ void lowerStatement(LoweringState& state, Id<SyntaxNode> node) {
       break;
     case NodeKind::AssignStmt: lowerAssignment(state, node); break;
     case NodeKind::AugmentedAssignStmt: lowerAugmentedAssignment(state, node); break;
-    case NodeKind::MultipleAssignStmt:  // the hidden local with the tuple ends with it
-      pushFrame(state, {.kind = IrFrameKind::Scope, .scope = node});
-      for (Id<SyntaxNode> part : secondChildList(state.context.tree, node)) {
-        lowerStatement(state, part);
-      }
-      leaveFrame(state, syntax.location);
-      break;
+    case NodeKind::MultipleAssignStmt: lowerMultipleAssignment(state, node); break;
     case NodeKind::IfStmt: lowerIf(state, node); break;
     case NodeKind::WhileStmt: lowerWhile(state, node); break;
     case NodeKind::ForStmt: lowerFor(state, node); break;

@@ -163,6 +163,69 @@ void moveReplacedValue(ExchangeSearch& search, const Replacement& replacement) {
   }
 }
 
+/// From the copy to the release, nothing but releases can end an object, and none of them gives up
+/// what the copy holds.
+bool isHeldUntil(const ExchangeSearch& search, Id<IrNode> copy, Id<IrNode> release) {
+  auto isEscaped = [&](Id<IrLocal> local) {
+    return search.state.localMarks[size_t(local.index)].isEscaped;
+  };
+  bool mayStore = !isEscaped(search.operand(copy, 0)) && !isEscaped(search.node(copy).destination);
+  std::vector<Id<IrLocal>> holders{search.node(copy).destination};
+  bool isStored = false;
+  for (int32_t i = search.positionOf(copy) + 1; i < search.positionOf(release); i++) {
+    Id<IrNode> id = search.nodes[size_t(i)];
+    if (search.state.nodeDeleted[id]) continue;
+    const IrNode& node = search.node(id);
+    auto reads = [&](int position) {
+      return std::find(holders.begin(), holders.end(), search.operand(id, position)) !=
+             holders.end();
+    };
+    if (node.kind == IrNodeKind::Store) {
+      if (!mayStore) return false;
+      isStored |= reads(1);
+    } else if (node.kind == IrNodeKind::Release) {
+      if (isStored || reads(0)) return false;
+    } else if (!onlyComputes(search.state, id)) {
+      return false;
+    } else {
+      bool isHolder = node.kind == IrNodeKind::Copy && reads(0);
+      std::erase(holders, node.destination);
+      if (isHolder) holders.push_back(node.destination);
+    }
+  }
+  return true;
+}
+
+/// `copy = variable; ...; old = variable; variable = ...; release old`: the copy has the reference.
+void moveReplacedVariable(ExchangeSearch& search, Id<IrNode> release) {
+  ReferenceState& state = search.state;
+  Id<IrLocal> old = search.operand(release, 0);
+  Id<IrNode> last = search.definition(old);
+  if (!last || search.node(last).kind != IrNodeKind::Copy ||
+      state.localUses[size_t(old.index)].size() != 1) {
+    return;
+  }
+  Id<IrLocal> variable = search.operand(last, 0);
+  auto isLent = [&](Id<IrLocal> local) { return state.localMarks[size_t(local.index)].isLent; };
+  if (isLent(variable)) return;
+  int32_t start = std::max(0, search.positionOf(release) - maximumDistance);
+  for (int32_t i = search.positionOf(last); i-- > start;) {
+    Id<IrNode> id = search.nodes[size_t(i)];
+    if (state.nodeDeleted[id]) continue;
+    IrNode& node = state.program.nodes[id];
+    if (node.destination == variable) return;
+    if (irOperands(state.program, id).empty() || search.operand(id, 0) != variable) continue;
+    if (state.nodeMarks[id].clearsSource) return;
+    if (node.kind != IrNodeKind::CopyRetain) continue;
+    if (isLent(node.destination) || !isHeldUntil(search, id, release)) return;
+    node.kind = IrNodeKind::Copy;
+    state.nodeMarks[id].isMove = true;
+    state.nodeDeleted[last] = true;
+    state.nodeDeleted[release] = true;
+    return;
+  }
+}
+
 }  // namespace
 
 void moveExchangedValues(ReferenceState& state) {
@@ -174,6 +237,8 @@ void moveExchangedValues(ReferenceState& state) {
       if (search.node(id).kind != IrNodeKind::Release || state.nodeDeleted[id]) continue;
       if (std::optional<Replacement> replacement = findReplacement(state, id)) {
         moveReplacedValue(search, *replacement);
+      } else {
+        moveReplacedVariable(search, id);
       }
     }
   }

@@ -73,6 +73,40 @@ bool followRelease(ReferenceState& state, Id<Type> type, Set<Id<Type>>& met) {
   return true;
 }
 
+/// The address is only read through, or called on by functions that leave their receiver as it is.
+/// With `mayStoreNumbers` also written through, but no reference.
+bool isSafeAddress(const AnalysisState& state, Id<IrLocal> local, bool mayStoreNumbers, int depth) {
+  if (depth > maximumDepth || !local) return false;
+  for (Id<IrNode> use : state.localUses[size_t(local.index)]) {
+    const IrNode& node = state.program.nodes[use];
+    std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
+    switch (node.kind) {
+      case IrNodeKind::Load: break;
+      case IrNodeKind::Store:
+        if (mayStoreNumbers && operands[1] != local &&
+            !isRefCountedType(state.context, currentLocalType(state, operands[1]))) {
+          break;
+        }
+        return false;
+      case IrNodeKind::FieldAddress:
+      case IrNodeKind::ElementAddress:
+        if (operands[0] == local &&
+            isSafeAddress(state, node.destination, mayStoreNumbers, depth + 1)) {
+          break;
+        }
+        return false;
+      case IrNodeKind::Call:
+        if (state.neverWritesReceiver[{node.target}] &&
+            std::find(operands.begin() + 1, operands.end(), local) == operands.end()) {
+          break;
+        }
+        return false;
+      default: return false;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 bool isReferenceOrRecordType(const CompilationContext& context, Id<Type> type) {
@@ -195,27 +229,8 @@ bool isFreshReferenceLocal(const ReferenceState& state, Id<IrLocal> local) {
   return definitions > 0;
 }
 
-bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local, int depth) {
-  if (depth > maximumDepth || !local) return false;
-  for (Id<IrNode> use : state.localUses[size_t(local.index)]) {
-    const IrNode& node = state.program.nodes[use];
-    std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
-    switch (node.kind) {
-      case IrNodeKind::Load: break;
-      case IrNodeKind::FieldAddress:
-      case IrNodeKind::ElementAddress:
-        if (operands[0] == local && isReadOnlyUseLocal(state, node.destination, depth + 1)) break;
-        return false;
-      case IrNodeKind::Call:
-        if (state.neverWritesReceiver[{node.target}] &&
-            std::find(operands.begin() + 1, operands.end(), local) == operands.end()) {
-          break;
-        }
-        return false;
-      default: return false;
-    }
-  }
-  return true;
+bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local) {
+  return isSafeAddress(state, local, false, 0);
 }
 
 bool takesKey(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local) {
@@ -236,7 +251,7 @@ bool isBorrowingUse(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> loca
     if (operands[i] == local && takesOperand(state.program, node, i)) return false;
   }
   switch (node.kind) {
-    case IrNodeKind::LocalAddress: return isReadOnlyUseLocal(state, node.destination);
+    case IrNodeKind::LocalAddress: return isSafeAddress(state, node.destination, true, 0);
     case IrNodeKind::Builtin: return !operationFacts(node.builtin).keepsCounts;
     case IrNodeKind::CopyRetain:
     case IrNodeKind::Binary:

@@ -28,7 +28,7 @@ std::span<const Id<IrNode>> laterUsesInBlock(const AnalysisState& state, Id<IrLo
 /// Every value that the local gets is a reference that the function owns.
 bool isFreshReferenceLocal(const ReferenceState& state, Id<IrLocal> local);
 /// The local is only read, or called on by functions that leave their receiver as it is.
-bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local, int depth = 0);
+bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local);
 
 /// The key that a map takes over, unless it is lent.
 bool takesKey(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local);

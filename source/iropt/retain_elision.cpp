@@ -59,7 +59,7 @@ void linkBlocks(ReferenceState& state) {
 void moveIntoCopy(ReferenceState& state, Id<IrNode> copy) {
   Id<IrLocal> target = nodeOf(state, copy).destination;
   Id<IrLocal> source = irOperand(state.program, copy, 0);
-  if (isParameter(state, source) || state.localMarks[size_t(source.index)].isLent) return;
+  if (state.localMarks[size_t(source.index)].isLent) return;
   bool isEscaped = state.localMarks[size_t(source.index)].isEscaped ||
                    state.localMarks[size_t(target.index)].isEscaped;
   Id<IrNode> release{};

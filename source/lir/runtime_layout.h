@@ -48,7 +48,7 @@ struct MapObject {
   static constexpr int64_t value = 24;  // `TypeDescription`
   static constexpr int64_t count = 32;
   static constexpr int64_t shift = 80;
-  static constexpr int64_t size = 96;
+  static constexpr int64_t size = 112;
 };
 
 constexpr int64_t heldElementsSize = 48;

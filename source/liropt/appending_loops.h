@@ -44,7 +44,9 @@ struct AppendState {
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   bool isInLoop(int block, int loop) const { return nest.isInLoop(block, loop); }
-  int entryOf(int loop) const { return findLoopEntry(optimizer, tree, loops[size_t(loop)]); }
+  int entryOf(int loop) const {
+    return findBlockBefore(optimizer, tree, loops[size_t(loop)].header);
+  }
   bool isInKeptLoop(int loop) const {
     while (loop >= 0 && !isKept[size_t(loop)]) loop = nest.parent[size_t(loop)];
     return loop >= 0;

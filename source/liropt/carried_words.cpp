@@ -281,7 +281,7 @@ bool carryStoredWords(LirOptimizer& optimizer) {
     if (words.empty()) continue;
     keepSteadyWords(state, loop, words);
     if (words.empty()) continue;
-    int entry = findLoopEntry(optimizer, state.tree, state.loops[size_t(loop)]);
+    int entry = findBlockBefore(optimizer, state.tree, state.loops[size_t(loop)].header);
     if (entry < 0) continue;
     Id<LirBlock> before = optimizer.graph.blocks[size_t(entry)];
     if (!terminatorOf(optimizer, before, LirOpKind::Branch)) continue;

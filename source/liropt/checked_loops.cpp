@@ -7,26 +7,60 @@ namespace {
 
 constexpr size_t maximumBlocks = 24;
 constexpr size_t maximumExits = 24;
-constexpr size_t maximumTests = 20;  // that the loop can do without
-constexpr int maximumAddends = 6;
-constexpr int maximumLoops = 32;  // in a function: each of them reads it once
-constexpr int maximumDepth = 8;   // of the computation of a value that is the same in each round
+constexpr size_t maximumTests = 20;   // that the loop can do without
+constexpr int maximumIndexSteps = 6;  // from a counter to an index
+constexpr size_t maximumChoices = 4;  // where ways meet
+constexpr size_t maximumBounds = 6;   // that hold at a place, of those nearest to it
+constexpr int maximumLoops = 32;      // in a function: each of them reads it once
+constexpr int maximumDepth = 8;  // of the computation of a value that is the same in each round
 constexpr int64_t maximumGrowth = 64;
 /// Factors and counters below this cannot overflow when they are multiplied.
 constexpr int64_t smallNumber = int64_t(1) << 31;
 /// Sums of two numbers below this cannot overflow.
 constexpr int64_t largestStep = int64_t(1) << 62;
 
-/// An index that grows in step with the counter of the loop: counter * factor + the addends.
+/// What leads from a counter to an index, in turn.
+struct IndexStep {
+  enum class Kind : uint8_t {
+    Add,      // `value`
+    Divide,   // `value` is the quotient by a positive constant
+    Compare,  // the index so far compares with `value` like this in the rounds that come here
+  };
+  Kind kind = Kind::Add;
+  LirCompareCode code = LirCompareCode::Equal;
+  Id<LirNode> value{};
+};
+
+/// An index that grows in step with the counter of the loop: counter * factor, then the steps.
 struct SteadyIndex {
   Id<LirNode> counter{};  // of the loop, or another phi that grows by `growth` in each round
   int64_t growth = 0;
   Id<LirNode> factor{};  // none: 1
-  std::vector<Id<LirNode>> addends{};
-  Id<LirNode> quotient{};  // the index when it is all that divided by a positive constant
-  // In place of all that:
-  Id<LirNode> highest{};  // what the index never exceeds
-  Id<LirNode> divisor{};  // what it is a remainder of: it is below this if that is positive
+  // In place of a counter, when the steps do not begin with 0:
+  Id<LirNode> highest{};               // any number from 0 to this one
+  Id<LirNode> divisor{};               // any number from 0 to below this one, if that is positive
+  std::vector<SteadyIndex> choices{};  // what one of these gives
+  std::vector<IndexStep> steps{};
+};
+
+/// Whether the steps do nothing but add.
+bool isSum(const SteadyIndex& index) {
+  return std::ranges::all_of(
+      index.steps, [](const IndexStep& step) { return step.kind == IndexStep::Kind::Add; });
+}
+
+template <typename Predicate>
+bool anyCounter(const SteadyIndex& index, const Predicate& has) {
+  return has(index) || std::ranges::any_of(index.choices, [&has](const SteadyIndex& choice) {
+           return anyCounter(choice, has);
+         });
+}
+
+/// What is known of a value that changes in the loop: how it compares with one that does not.
+struct SteadyBound {
+  Id<LirNode> value{};
+  LirCompareCode code = LirCompareCode::Equal;
+  Id<LirNode> limit{};
 };
 
 /// A branch out of the loop that a copy can do without when something holds before the loop.
@@ -49,6 +83,7 @@ struct LoopTest {
 struct CheckedLoop {
   LirOptimizer& optimizer;
   const NaturalLoop& natural;
+  const DominatorTree& tree;
   int entry = 0;
   int latch = 0;
   Id<LirBlock> header{};
@@ -185,23 +220,61 @@ Id<LirNode> highestValue(CheckedLoop& loop, Id<LirNode> value) {
   }
 }
 
-/// False when the value is no steady index. Each sum in a sum has an addend of its own.
-bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index, int depth = 0) {
-  const LirOptimizer& optimizer = loop.optimizer;
+/// Adds what the condition says of a value that changes.
+void addBound(const CheckedLoop& loop, Id<LirNode> condition, bool holds,
+              std::vector<SteadyBound>& bounds) {
+  const LirNode& compare = nodeAt(loop.optimizer, condition);
+  if (compare.kind != LirOpKind::IntCompare || isUnsignedCompare(compareCode(compare)) ||
+      nodeAt(loop.optimizer, compare.a).type != LirValueType::Int64) {
+    return;
+  }
+  LirCompareCode code = holds ? compareCode(compare) : negatedCompare(compareCode(compare));
+  bool isFirstSteady = isSteady(loop, compare.a);
+  if (isFirstSteady == isSteady(loop, compare.b)) return;
+  if (isFirstSteady) {
+    bounds.push_back({compare.b, mirroredCompare(code), compare.a});
+  } else {
+    bounds.push_back({compare.a, code, compare.b});
+  }
+}
+
+/// Adds what the branch between two blocks says.
+void addEdgeBound(const CheckedLoop& loop, Id<LirBlock> from, Id<LirBlock> to,
+                  std::vector<SteadyBound>& bounds) {
+  Id<LirNode> choice = terminatorOf(loop.optimizer, from, LirOpKind::ConditionalBranch);
+  if (!choice) return;
+  const LirNode& branch = nodeAt(loop.optimizer, choice);
+  addBound(loop, branch.a, branch.target == to, bounds);
+}
+
+/// Adds what the branches say through which each round comes to the block.
+void addBoundsAt(const CheckedLoop& loop, Id<LirBlock> block, std::vector<SteadyBound>& bounds) {
+  const BlockGraph& graph = loop.optimizer.graph;
+  int position = loop.optimizer.blockPosition[block];
+  while (position != loop.natural.header && bounds.size() < maximumBounds) {
+    const std::vector<int>& before = graph.predecessors[size_t(position)];
+    if (before.size() == 1) {
+      addEdgeBound(loop, loop.blockAt(before[0]), loop.blockAt(position), bounds);
+    }
+    position = loop.tree.immediate[size_t(position)];
+  }
+}
+
+/// Whether the value grows when its first operand does.
+bool isConstantQuotient(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, value);
+  if (node.kind != LirOpKind::ArithmeticShiftRight && node.kind != LirOpKind::SignedDivide) {
+    return false;
+  }
+  return isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0;
+}
+
+/// Reads a number that the loop counts or that has fixed limits. False when it is none.
+bool readBase(CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index) {
+  LirOptimizer& optimizer = loop.optimizer;
   const LirNode node = nodeAt(optimizer, value);
-  if (isSteady(loop, value)) {
-    index.addends.push_back(value);
-    return int(index.addends.size()) <= maximumAddends;
-  }
-  if (node.kind == LirOpKind::Add) {
-    return depth < maximumAddends && readSum(loop, node.a, index, depth + 1) &&
-           readSum(loop, node.b, index, depth + 1);
-  }
-  if (index.counter) return false;
-  if (value == loop.counter) {
-    index.counter = value;
-    return true;
-  }
+  index.counter = loop.counter;
+  if (value == loop.counter) return true;
   if (node.kind == LirOpKind::Phi) {
     // Another counter beside that of the loop.
     Id<LirNode> next = lirPhiValueFor(optimizer.module, node, loop.blockAt(loop.latch));
@@ -217,40 +290,127 @@ bool readSum(const CheckedLoop& loop, Id<LirNode> value, SteadyIndex& index, int
   if (node.kind == LirOpKind::ShiftLeft && node.a == loop.counter &&
       isIntConstant(optimizer, node.b)) {
     int64_t shift = signedConstant(optimizer, node.b);
-    if (shift < 0 || shift > 30) return false;
-    index.factor = makeIntConstant(loop.optimizer, LirValueType::Int64, int64_t(1) << shift);
-    index.counter = loop.counter;
+    if (shift < 0 || shift > 30 || loop.step) return false;
+    index.factor = makeIntConstant(optimizer, LirValueType::Int64, int64_t(1) << shift);
     return true;
   }
-  if (node.kind != LirOpKind::Multiply) return false;
-  bool isFirst = node.a == loop.counter;
-  index.factor = isFirst ? node.b : node.a;
-  index.counter = loop.counter;
-  return (isFirst || node.b == loop.counter) && isSteady(loop, index.factor);
+  if (node.kind == LirOpKind::Multiply && (node.a == loop.counter || node.b == loop.counter)) {
+    index.factor = node.a == loop.counter ? node.b : node.a;
+    return !loop.step && isSteady(loop, index.factor);
+  }
+  index.counter = {};
+  index.divisor = divisorOfRemainder(optimizer, value);
+  if (index.divisor && isSteady(loop, index.divisor)) return true;
+  index.divisor = {};
+  index.highest = highestValue(loop, value);
+  return bool(index.highest);
 }
 
-/// Whether the value grows when its first operand does.
-bool isConstantQuotient(const LirOptimizer& optimizer, Id<LirNode> value) {
+/// The block behind a branch in the loop that gives its phi this value; none for other values.
+Id<LirBlock> joinOf(const CheckedLoop& loop, Id<LirNode> value) {
+  const LirOptimizer& optimizer = loop.optimizer;
   const LirNode& node = nodeAt(optimizer, value);
-  if (node.kind != LirOpKind::ArithmeticShiftRight && node.kind != LirOpKind::SignedDivide) {
+  if (node.kind != LirOpKind::Phi) return {};
+  Id<LirBlock> source = lirBlocks(optimizer.module, node)[0];
+  for (int next : optimizer.graph.successors[size_t(optimizer.blockPosition[source])]) {
+    std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, loop.blockAt(next));
+    if (next != loop.natural.header && std::ranges::find(phis, value) != phis.end()) {
+      return loop.blockAt(next);
+    }
+  }
+  return {};
+}
+
+/// Where the loop uses a value.
+struct ValueUse {
+  std::vector<SteadyBound> bounds{};  // that hold there
+  Id<LirNode> kept{};                 // the phi that keeps the value for the next round
+  int depth = 0;                      // in the computation of an index
+};
+
+bool readIndex(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index);
+
+/// Reads one of the values among which the loop chooses. The one that the last round has left adds
+/// nothing to the others.
+bool readChoice(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index) {
+  return value == use.kept || readIndex(loop, value, use, index.choices.emplace_back());
+}
+
+/// Reads a value that the loop keeps until it chooses another one.
+bool readKept(CheckedLoop& loop, Id<LirNode> phi, int depth, SteadyIndex& index) {
+  const LowIrModule& module = loop.optimizer.module;
+  const LirNode& node = nodeAt(loop.optimizer, phi);
+  if (node.kind != LirOpKind::Phi) return false;
+  Id<LirNode> next = lirPhiValueFor(module, node, loop.blockAt(loop.latch));
+  if (!next) return false;
+  index = {};
+  ValueUse use{.kept = phi, .depth = depth};
+  return readChoice(loop, lirPhiValueFor(module, node, loop.blockAt(loop.entry)), use, index) &&
+         readChoice(loop, next, use, index);
+}
+
+bool readChoices(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LirNode node = nodeAt(optimizer, value);
+  if (node.kind == LirOpKind::Select) {
+    for (bool holds : {true, false}) {
+      ValueUse choice = use;
+      addBound(loop, node.a, holds, choice.bounds);
+      if (!readChoice(loop, holds ? node.b : node.c, choice, index)) return false;
+    }
+  } else {
+    Id<LirBlock> join = joinOf(loop, value);
+    if (!join || lirBlocks(optimizer.module, node).size() > maximumChoices) return false;
+    for (Id<LirBlock> from : lirBlocks(optimizer.module, node)) {
+      ValueUse choice = use;
+      addEdgeBound(loop, from, join, choice.bounds);
+      addBoundsAt(loop, from, choice.bounds);
+      Id<LirNode> chosen = lirPhiValueFor(optimizer.module, node, from);
+      if (!readChoice(loop, chosen, choice, index)) return false;
+    }
+  }
+  return !index.choices.empty();
+}
+
+/// Reads how the loop computes the value. False when nobody knows how large it becomes.
+bool readIndex(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, SteadyIndex& index) {
+  LirOptimizer& optimizer = loop.optimizer;
+  if (isSteady(loop, value)) {
+    index.steps.push_back({.value = value});
+    return true;
+  }
+  if (use.depth == maximumIndexSteps) return false;
+  const LirNode node = nodeAt(optimizer, value);
+  const ValueUse operand{.bounds = use.bounds, .depth = use.depth + 1};
+  if (node.kind == LirOpKind::Add) {
+    bool isSecondSteady = isSteady(loop, node.b);
+    if ((!isSecondSteady && !isSteady(loop, node.a)) ||
+        !readIndex(loop, isSecondSteady ? node.a : node.b, operand, index)) {
+      return false;
+    }
+    index.steps.push_back({.value = isSecondSteady ? node.b : node.a});
+  } else if (isConstantQuotient(optimizer, value)) {
+    if (!readIndex(loop, node.a, operand, index)) return false;
+    index.steps.push_back({.kind = IndexStep::Kind::Divide, .value = value});
+  } else if (node.kind == LirOpKind::Select || joinOf(loop, value)) {
+    if (!readChoices(loop, value, {use.bounds, use.kept, operand.depth}, index)) return false;
+  } else if (!readBase(loop, value, index) && !readKept(loop, value, operand.depth, index)) {
     return false;
   }
-  return isIntConstant(optimizer, node.b) && signedConstant(optimizer, node.b) > 0;
+  for (const SteadyBound& bound : use.bounds) {
+    if (bound.value == value) {
+      index.steps.push_back({IndexStep::Kind::Compare, bound.code, bound.limit});
+    }
+  }
+  return true;
 }
 
 /// Reads what the test compares. False when nobody knows how large it becomes.
 bool readIndex(CheckedLoop& loop, LoopTest& test) {
   if (loop.falling) return test.value == loop.counter || test.value == loop.falling;
-  bool isQuotient = isConstantQuotient(loop.optimizer, test.value);
-  if (isQuotient) test.index.quotient = test.value;
-  if (readSum(loop, isQuotient ? nodeAt(loop.optimizer, test.value).a : test.value, test.index)) {
-    return test.index.counter && !(test.index.factor && (loop.step || isQuotient));
-  }
-  if (test.code != LirCompareCode::UnsignedLess) return false;
-  Id<LirNode> divisor = divisorOfRemainder(loop.optimizer, test.value);
-  if (divisor && !isSteady(loop, divisor)) divisor = {};
-  test.index = {.highest = highestValue(loop, test.value), .divisor = divisor};
-  return test.index.highest || test.index.divisor;
+  ValueUse use;
+  addBoundsAt(loop, test.block, use.bounds);
+  return readIndex(loop, test.value, use, test.index);
 }
 
 // --- Ways out ---
@@ -265,8 +425,9 @@ bool isSlowPath(const LirOptimizer& optimizer, Id<LirBlock> block) {
 
 /// Reads the test of an index in a list to which the loop pushes in each round. Both grow by 1.
 bool readGrowingTest(CheckedLoop& loop, LoopTest& test) {
-  auto growsWithCounter = [&](Id<LirNode> value, SteadyIndex& index) {
-    return readSum(loop, value, index) && index.counter == loop.counter && !index.factor;
+  auto growsWithCounter = [&loop](Id<LirNode> value, SteadyIndex& index) {
+    return readIndex(loop, value, {}, index) && index.counter == loop.counter && isSum(index) &&
+           !index.factor;
   };
   return test.code == LirCompareCode::UnsignedLess && !loop.step && !loop.falling &&
          growsWithCounter(test.value, test.index) &&
@@ -492,18 +653,56 @@ struct TestWriter {
     old.insert(old.end(), nodes.begin(), nodes.end());
     nodes.clear();
   }
-  /// The index when its counter has this value.
-  Id<LirNode> indexAt(const SteadyIndex& index, Id<LirNode> counter) {
-    Id<LirNode> value =
-        index.factor ? write(LirOpKind::Multiply, counter, before(index.factor)) : counter;
-    for (Id<LirNode> addend : index.addends) value = write(LirOpKind::Add, value, before(addend));
-    return value;
+  Id<LirNode> select(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirNode> whenTrue,
+                     Id<LirNode> whenFalse) {
+    nodes.push_back(newCompare(loop.optimizer, code, a, b));
+    Id<LirNode> choice = write(LirOpKind::Select, nodes.back(), whenTrue);
+    nodeAt(loop.optimizer, choice).c = whenFalse;
+    return choice;
   }
-  Id<LirNode> quotientOf(const SteadyIndex& index, Id<LirNode> value) {
-    const LirNode& quotient = nodeAt(loop.optimizer, index.quotient);
-    return write(quotient.kind, value, quotient.b);
+  /// Whichever of the two lies on that side of the other.
+  Id<LirNode> nearer(LirCompareCode side, Id<LirNode> a, Id<LirNode> b) {
+    return select(side, a, b, a, b);
   }
 };
+
+/// What a number never leaves.
+struct NumberRange {
+  Id<LirNode> first{};
+  Id<LirNode> last{};
+  bool isOrdered = false;  // as numbers with a sign. Otherwise it may go through the largest one
+};
+
+void orderRange(TestWriter& writer, NumberRange& range) {
+  if (range.isOrdered) return;
+  writer.require(LirCompareCode::SignedLessOrEqual, range.first, range.last);
+  range.isOrdered = true;
+}
+
+/// The part of an ordered range that compares with the limit like this.
+NumberRange restrictRange(TestWriter& writer, const NumberRange& range, LirCompareCode code,
+                          Id<LirNode> limit) {
+  using enum LirCompareCode;
+  auto next = [&](Id<LirNode> value, int64_t step) {
+    return writer.write(LirOpKind::Add, value, writer.number(step));
+  };
+  // Both ends move, so that what is left of a range that lies elsewhere still is one.
+  auto restrictTo = [&](LirCompareCode side, Id<LirNode> end) {
+    return NumberRange{writer.nearer(side, range.first, end), writer.nearer(side, range.last, end),
+                       true};
+  };
+  switch (code) {
+    case Equal: return {limit, limit, true};
+    case NotEqual:
+      return {writer.select(Equal, range.first, limit, next(limit, 1), range.first),
+              writer.select(Equal, range.last, limit, next(limit, -1), range.last)};
+    case SignedLess: return restrictTo(SignedLess, next(limit, -1));
+    case SignedLessOrEqual: return restrictTo(SignedLess, limit);
+    case SignedGreater: return restrictTo(SignedGreater, next(limit, 1));
+    case SignedGreaterOrEqual: return restrictTo(SignedGreater, limit);
+    default: return range;
+  }
+}
 
 /// The first value of each index that has a factor, by the test.
 using FirstValues = std::vector<Id<LirNode>>;
@@ -516,18 +715,21 @@ struct CounterRange {
 
 CounterRange writeCounterRange(TestWriter& writer) {
   const CheckedLoop& loop = writer.loop;
-  auto any = [&loop](auto has) { return std::any_of(loop.tests.begin(), loop.tests.end(), has); };
+  auto any = [&loop](auto has) {
+    return std::ranges::any_of(
+        loop.tests, [&has](const LoopTest& test) { return anyCounter(test.index, has); });
+  };
   if (loop.step) {
     // The counter cannot pass the limit and come back from below.
     writer.require(LirCompareCode::UnsignedLess, loop.step, writer.number(largestStep));
     writer.require(LirCompareCode::SignedLess, loop.limit, writer.number(largestStep));
   }
-  if (any([](const LoopTest& test) { return bool(test.index.factor); })) {
+  if (any([](const SteadyIndex& index) { return bool(index.factor); })) {
     writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
     writer.require(LirCompareCode::SignedLess, loop.limit, writer.number(smallNumber));
   }
   CounterRange range{writer.write(LirOpKind::Add, loop.limit, writer.number(-1))};
-  if (any([](const LoopTest& test) { return test.index.growth > 0; })) {
+  if (any([](const SteadyIndex& index) { return index.growth > 0; })) {
     range.rounds = writer.write(LirOpKind::Subtract, range.last, loop.start);
     if (loop.step) range.rounds = writer.write(LirOpKind::UnsignedDivide, range.rounds, loop.step);
     writer.require(LirCompareCode::UnsignedLess, range.rounds, writer.number(smallNumber));
@@ -535,47 +737,88 @@ CounterRange writeCounterRange(TestWriter& writer) {
   return range;
 }
 
-/// Gives the first value of an index that has a factor.
-Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& range) {
+NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const CounterRange& counter);
+
+/// Where the index begins before its steps.
+NumberRange writeBaseRange(TestWriter& writer, const SteadyIndex& index,
+                           const CounterRange& counter) {
   const CheckedLoop& loop = writer.loop;
-  const SteadyIndex& index = test.index;
-  Id<LirNode> length = test.growingLength.counter ? writer.indexAt(test.growingLength, range.last)
-                                                  : writer.before(test.length);
-  if (index.highest) {
-    writer.require(test.code, writer.before(index.highest), length);
-    return {};
+  Id<LirNode> zero = writer.number(0);
+  if (!index.choices.empty()) {
+    NumberRange all;
+    for (const SteadyIndex& choice : index.choices) {
+      NumberRange range = writeRange(writer, choice, counter);
+      orderRange(writer, range);
+      if (all.first) {
+        range.first = writer.nearer(LirCompareCode::SignedLess, all.first, range.first);
+        range.last = writer.nearer(LirCompareCode::SignedGreater, all.last, range.last);
+      }
+      all = range;
+    }
+    return all;
   }
+  if (index.highest) return {zero, writer.before(index.highest)};
   if (index.divisor) {
     Id<LirNode> divisor = writer.before(index.divisor);
-    writer.require(LirCompareCode::SignedGreater, divisor, writer.number(0));
-    writer.require(LirCompareCode::UnsignedLessOrEqual, divisor, length);
-    return {};
+    writer.require(LirCompareCode::SignedGreater, divisor, zero);
+    return {zero, writer.write(LirOpKind::Add, divisor, writer.number(-1)), true};
   }
+  if (!index.counter) return {zero, zero, true};
   if (index.factor) {
-    writer.require(LirCompareCode::UnsignedLess, writer.before(index.factor),
-                   writer.number(smallNumber));
+    Id<LirNode> factor = writer.before(index.factor);
+    writer.require(LirCompareCode::UnsignedLess, factor, writer.number(smallNumber));
+    return {writer.write(LirOpKind::Multiply, loop.start, factor),
+            writer.write(LirOpKind::Multiply, counter.last, factor), true};
   }
-  Id<LirNode> start = loop.start;
-  Id<LirNode> last = range.last;
-  if (index.growth > 0) {
-    const LirNode& counter = nodeAt(loop.optimizer, index.counter);
-    start = lirPhiValueFor(loop.optimizer.module, counter, loop.blockAt(loop.entry));
-    last = writer.write(LirOpKind::Multiply, range.rounds, writer.number(index.growth));
-    last = writer.write(LirOpKind::Add, start, last);
+  if (index.growth == 0) return {loop.start, counter.last, true};
+  const LirNode& phi = nodeAt(loop.optimizer, index.counter);
+  Id<LirNode> first = lirPhiValueFor(loop.optimizer.module, phi, loop.blockAt(loop.entry));
+  Id<LirNode> way = writer.write(LirOpKind::Multiply, counter.rounds, writer.number(index.growth));
+  return {first, writer.write(LirOpKind::Add, first, way)};
+}
+
+NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const CounterRange& counter) {
+  NumberRange range = writeBaseRange(writer, index, counter);
+  for (const IndexStep& step : index.steps) {
+    Id<LirNode> value = step.value;
+    switch (step.kind) {
+      case IndexStep::Kind::Add: {
+        value = writer.before(value);
+        bool isOne = range.first == range.last;
+        range.first = writer.write(LirOpKind::Add, range.first, value);
+        range.last = isOne ? range.first : writer.write(LirOpKind::Add, range.last, value);
+        range.isOrdered = isOne;
+        break;
+      }
+      case IndexStep::Kind::Divide: {
+        orderRange(writer, range);
+        const LirNode quotient = nodeAt(writer.loop.optimizer, value);
+        range.first = writer.write(quotient.kind, range.first, quotient.b);
+        range.last = writer.write(quotient.kind, range.last, quotient.b);
+        break;
+      }
+      case IndexStep::Kind::Compare:
+        orderRange(writer, range);
+        range = restrictRange(writer, range, step.code, writer.before(value));
+        break;
+    }
   }
-  // The index grows by less than 2^62 on its way, so it passes every length that it exceeds.
-  last = writer.indexAt(index, last);
-  Id<LirNode> first = writer.indexAt(index, start);
-  if (index.quotient) {
-    writer.require(LirCompareCode::SignedLessOrEqual, first, last);
-    last = writer.quotientOf(index, last);
-    first = writer.quotientOf(index, first);
-  }
-  writer.require(test.code, last, length);
+  return range;
+}
+
+/// Gives the first value of an index that has a factor.
+Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& counter) {
+  Id<LirNode> length = test.growingLength.counter
+                           ? writeRange(writer, test.growingLength, counter).last
+                           : writer.before(test.length);
+  // From the first to the last the index takes less than 2^64 steps, so it passes every length that
+  // it exceeds.
+  NumberRange range = writeRange(writer, test.index, counter);
+  writer.require(test.code, range.last, length);
   bool hasSign = test.code == LirCompareCode::SignedLess;
   writer.require(hasSign ? LirCompareCode::SignedLessOrEqual : LirCompareCode::UnsignedLessOrEqual,
-                 first, last);
-  return index.factor ? first : Id<LirNode>{};
+                 range.first, range.last);
+  return test.index.factor && isSum(test.index) ? range.first : Id<LirNode>{};
 }
 
 FirstValues writeTests(TestWriter& writer) {
@@ -669,7 +912,8 @@ bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
   Set<Id<LirBlock>> seen;  // headers
   return changeLoops(optimizer, maximumLoops, [&] {
     joinLoopEntries(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+    DominatorTree tree = computeDominators(optimizer);
+    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
     LoopNest nest = findLoopNest(optimizer, loops);
     for (size_t i = 0; i < loops.size(); i++) {
       const NaturalLoop& natural = loops[i];
@@ -677,7 +921,7 @@ bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
           natural.blocks.size() > maximumBlocks) {
         continue;
       }
-      CheckedLoop loop{.optimizer = optimizer, .natural = natural};
+      CheckedLoop loop{.optimizer = optimizer, .natural = natural, .tree = tree};
       if (!findEntry(loop) || !findCounter(loop) || !findTests(loop)) continue;
       seen.add(splitLoop(loop));
       return true;

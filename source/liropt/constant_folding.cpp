@@ -2,6 +2,7 @@
 #include <cmath>
 #include <optional>
 
+#include "lir/symbol_names.h"
 #include "liropt/passes.h"
 #include "support/arithmetic.h"
 
@@ -406,6 +407,7 @@ bool makeNodeFloatConstant(FoldState& state, Id<LirNode> id, double value) {
   node.immediate =
       std::bit_cast<int64_t>(node.type == LirValueType::Float32 ? float(value) : value);
   node.a = node.b = {};
+  node.code = 0;
   return true;
 }
 
@@ -560,6 +562,37 @@ bool foldBitCast(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// A number in the data that `makeConstantData` has made.
+bool foldConstantLoad(FoldState& state, Id<LirNode> id) {
+  const LirNode& node = state.at(id);
+  SplitAddress address = splitAddress(state.optimizer, state.resolved(node.a));
+  const LirNode& base = state.at(address.base);
+  if (base.kind != LirOpKind::SymbolAddress) return false;
+  const LirSymbol& symbol = state.optimizer.module.symbols[base.symbol];
+  if (!symbol.name.view().starts_with(constantDataPrefix) || symbol.row < 0) return false;
+  const Bytes& data = state.optimizer.module.globals[{symbol.row}].bytes;
+  int64_t size = sizeOf(node.type);
+  if (address.offset < 0 || address.offset > int64_t(data.size()) - size) return false;
+  auto at = size_t(address.offset);
+  switch (node.type) {
+    case LirValueType::Float32:
+      return makeNodeFloatConstant(state, id, readRecord<float>(data, at));
+    case LirValueType::Float64:
+      return makeNodeFloatConstant(state, id, readRecord<double>(data, at));
+    case LirValueType::Int8: makeNodeConstant(state, id, readRecord<int8_t>(data, at)); return true;
+    case LirValueType::Int16:
+      makeNodeConstant(state, id, readRecord<int16_t>(data, at));
+      return true;
+    case LirValueType::Int32:
+      makeNodeConstant(state, id, readRecord<int32_t>(data, at));
+      return true;
+    case LirValueType::Int64:
+      makeNodeConstant(state, id, readRecord<int64_t>(data, at));
+      return true;
+    default: return false;
+  }
+}
+
 bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
   const LirNode& node = state.at(id);
   if (isIntegerOperation(node.kind)) {
@@ -567,6 +600,7 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
   }
   switch (node.kind) {
     case LirOpKind::Offset: return foldOffset(state, id);
+    case LirOpKind::Load: return foldConstantLoad(state, id);
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract: return foldFloatOperation(state, id) || foldFloatSum(state, id);
     case LirOpKind::FloatMultiply:

@@ -46,8 +46,10 @@ Test testOf(const LirOptimizer& optimizer, Id<LirNode> condition) {
   LirCompareCode code = compareCode(node);
   bool isEquality = isIntegerEquality(code);
   bool isSigned = !isUnsignedCompare(code);
-  Test test{{node.a, node.b}, relationsOf(code), isSigned, isEquality || !isSigned};
-  if (node.b < node.a) {
+  // Numbers and addresses have zeros of their own.
+  Id<LirNode> other = isConstant(optimizer, node.b, 0) ? Id<LirNode>{} : node.b;
+  Test test{{node.a, other}, relationsOf(code), isSigned, isEquality || !isSigned};
+  if (other && other < node.a) {
     std::swap(test.values.first, test.values.second);
     uint8_t relations = test.whenTrue;
     test.whenTrue = uint8_t((relations & equal) | (relations & less ? greater : 0) |
@@ -87,6 +89,7 @@ bool decideBranches(LirOptimizer& optimizer) {
   };
   buildBlockGraph(optimizer);
   const BlockGraph& graph = optimizer.graph;
+  DominatorTree tree = computeDominators(optimizer);
   Known known;
   bool changed = false;
   auto branchOf = [&](int block) {
@@ -94,8 +97,8 @@ bool decideBranches(LirOptimizer& optimizer) {
   };
   auto enter = [&](int block) {
     Visit visit;
-    const std::vector<int>& predecessors = graph.predecessors[size_t(block)];
-    Id<LirNode> before = predecessors.size() == 1 ? branchOf(predecessors[0]) : Id<LirNode>{};
+    int entry = findBlockBefore(optimizer, tree, block);
+    Id<LirNode> before = entry >= 0 ? branchOf(entry) : Id<LirNode>{};
     // A branch whose two ways lead to the same block says nothing.
     if (before && nodeAt(optimizer, before).target != nodeAt(optimizer, before).falseTarget) {
       const LirNode& branch = nodeAt(optimizer, before);
@@ -117,7 +120,7 @@ bool decideBranches(LirOptimizer& optimizer) {
     }
     return visit;
   };
-  walkDominators(computeDominators(optimizer), enter, [&known](const Visit& visit) {
+  walkDominators(tree, enter, [&known](const Visit& visit) {
     if (visit.learnt.first) known[visit.learnt] = visit.before;
   });
   placeNewConstants(optimizer);

@@ -58,11 +58,10 @@ void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop) {
   }
 }
 
-int findLoopEntry(const LirOptimizer& optimizer, const DominatorTree& tree,
-                  const NaturalLoop& loop) {
+int findBlockBefore(const LirOptimizer& optimizer, const DominatorTree& tree, int block) {
   int entry = -1;
-  for (int before : optimizer.graph.predecessors[size_t(loop.header)]) {
-    if (tree.dominates(loop.header, before)) continue;
+  for (int before : optimizer.graph.predecessors[size_t(block)]) {
+    if (tree.dominates(block, before)) continue;
     if (entry >= 0) return -1;
     entry = before;
   }

@@ -32,9 +32,9 @@ std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop
 /// Gives all nodes of the loop a new mark, which is `lastMark`.
 void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop);
 
-/// The only block from which control comes into the loop; -1 when there are several.
-int findLoopEntry(const LirOptimizer& optimizer, const DominatorTree& tree,
-                  const NaturalLoop& loop);
+/// The only block from which control comes to this one, unless it has been here before; -1 when
+/// there are several. For a header: from which it comes into the loop.
+int findBlockBefore(const LirOptimizer& optimizer, const DominatorTree& tree, int block);
 
 /// The blocks from which control comes to the header of a loop.
 struct LoopWays {

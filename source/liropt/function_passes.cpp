@@ -46,11 +46,19 @@ bool mergeEqualValues(LirOptimizer& optimizer) {
   return changed;
 }
 
+bool keepStoredValues(LirOptimizer& optimizer) {
+  if (!runPass(optimizer, "mergeStoredValues", mergeStoredValues, AfterPass::Simplify))
+    return false;
+  mergeEqualValues(optimizer);
+  return true;
+}
+
 /// Letters that are read more than once are read once: each way to read one takes many nodes.
 bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   if (!readsTexts(optimizer)) return false;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = mergeEqualValues(optimizer);
+  changed |= keepStoredValues(optimizer);
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(
           optimizer, "inlineTextReads",
@@ -140,6 +148,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
         mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
+      runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+      mergeEqualValues(optimizer);
+    }
+    runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
@@ -179,6 +192,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
   shortenTextReads(optimizer, TextReads::InLoops);
+  runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
@@ -186,9 +200,13 @@ void runFunctionPasses(LirOptimizer& optimizer) {
       optimizer, "shortenAppends",
       [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);
   bool again = mergeEqualValues(optimizer);
+  again |= keepStoredValues(optimizer);
   runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
-  again |= runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+  if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) {
+    again = true;
+    mergeEqualValues(optimizer);
+  }
   again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   bool rotated = optimizer.options.rotateLoops && runPass(optimizer, "rotateLoops", rotateLoops);
   if (optimizer.options.rotateLoops)

@@ -205,10 +205,46 @@ void connectCopy(Expansion& expansion, Id<LirNode> id) {
   module.nodeScopes[id] = rebaseScope(expansion, module.nodeScopes[id]);
 }
 
+/// The sum of a call's value and a number that is known before the call.
+struct CallSum {
+  Id<LirNode> sum{};
+  Id<LirNode> start{};
+  const Set<Id<LirNode>>* carriers = nullptr;  // of the callee
+};
+
+/// Lets the copy begin its sum with a number from outside, which its result then holds, too.
+void startSum(Expansion& expansion, const CallSum& sum) {
+  LirOptimizer& optimizer = expansion.optimizer;
+  auto withStart = [&](Id<LirNode> value, Id<LirBlock> block) {
+    if (isConstant(optimizer, value, 0)) return sum.start;
+    Id<LirNode> added = lirAppendNode(optimizer.module, LirOpKind::Add,
+                                      nodeAt(optimizer, value).type, value, sum.start);
+    growNodeTables(optimizer);
+    insertBeforeTerminator(optimizer, block, std::vector{added});
+    return added;
+  };
+  for (Id<LirNode> carrier : *sum.carriers) {
+    if (nodeAt(optimizer, carrier).kind != LirOpKind::Phi) continue;
+    for (int i = 0; i < nodeAt(optimizer, carrier).operands.count; i++) {
+      if (sum.carriers->contains(lirOperand(optimizer.module, nodeAt(optimizer, carrier), i)))
+        continue;
+      const LirNode copy = nodeAt(optimizer, mapped(expansion.values, carrier));
+      Id<LirNode> value = withStart(lirOperand(optimizer.module, copy, i),
+                                    lirBlocks(optimizer.module, copy)[size_t(i)]);
+      lirOperands(optimizer.module, copy)[size_t(i)] = value;
+    }
+  }
+  for (size_t i = 0; i < expansion.returnValues.size(); i++) {
+    Id<LirNode>& value = expansion.returnValues[i];
+    if (!sum.carriers->contains(value))
+      value = withStart(mapped(expansion.values, value), expansion.returnBlocks[i]);
+  }
+}
+
 /// `bodies` are the blocks of the callee.
 void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
-                Id<LirFunction> callee, const std::vector<Id<LirBlock>>& bodies,
-                AddedParts& parts) {
+                Id<LirFunction> callee, const std::vector<Id<LirBlock>>& bodies, AddedParts& parts,
+                const CallSum& sum = {}) {
   LowIrModule& module = optimizer.module;
   Id<LirBlock> rest = splitAtCall(optimizer, block, call);
   Expansion expansion{optimizer, parts, call, callee, rest, {}, {}, {}, {}, {}, {}, {}};
@@ -222,15 +258,81 @@ void inlineCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
   nodesOf(optimizer, block).push_back(newBranch(optimizer, added[0]));
   growNodeTables(optimizer);
 
+  if (sum.sum) startSum(expansion, sum);
   LirValueType type = nodeAt(optimizer, call).type;
   if (type != LirValueType::None && !expansion.returnBlocks.empty() && expansion.returnValues[0]) {
     for (Id<LirNode>& value : expansion.returnValues) value = mapped(expansion.values, value);
     Id<LirNode> phi = lirAppendPhi(module, type, expansion.returnBlocks, expansion.returnValues);
     insertPhi(optimizer, rest, phi);
-    optimizer.replacement[call] = phi;
+    optimizer.replacement[sum.sum ? sum.sum : call] = phi;
   }
   parts.blocks.push_back(rest);
   parts.blocks.insert(parts.blocks.end(), added.rbegin(), added.rend());
+}
+
+/// What the function adds to a number that it gathers from round to round: nodes that all hold that
+/// number and what came to it. Empty when it does anything else with it.
+Set<Id<LirNode>> findSumCarriers(const LirOptimizer& optimizer,
+                                 const std::vector<Id<LirBlock>>& body) {
+  const LowIrModule& module = optimizer.module;
+  auto carriesOnly = [&](Id<LirNode> first, Set<Id<LirNode>>& carriers) {
+    carriers.add(first);
+    bool returns = false;
+    for (bool grows = true; std::exchange(grows, false);) {
+      for (Id<LirBlock> block : body) {
+        for (Id<LirNode> id : module.blocks[block].nodes) {
+          const LirNode& node = module.nodes[id];
+          int uses = 0;
+          for (Id<LirNode> value : lirUsedValues(module, node)) uses += carriers.contains(value);
+          if (uses == 0) continue;
+          returns |= node.kind == LirOpKind::Return;
+          bool isSum = node.kind == LirOpKind::Add && uses == 1;
+          if (!isSum && node.kind != LirOpKind::Phi && node.kind != LirOpKind::Return) return false;
+          if (node.kind != LirOpKind::Return) grows |= carriers.add(id);
+        }
+      }
+    }
+    return returns;
+  };
+  Set<Id<LirNode>> most;
+  for (Id<LirBlock> block : body) {
+    for (Id<LirNode> phi : lirBlockPhis(module, block)) {
+      std::span<const Id<LirNode>> values = lirOperands(module, module.nodes[phi]);
+      bool startsWithNothing = std::ranges::any_of(
+          values, [&](Id<LirNode> value) { return isConstant(optimizer, value, 0); });
+      Set<Id<LirNode>> carriers;
+      if (startsWithNothing && carriesOnly(phi, carriers) && carriers.size() > most.size())
+        most = std::move(carriers);
+    }
+  }
+  return most;
+}
+
+/// For own calls whose values are only added to a number that is known before.
+Map<Id<LirNode>, CallSum> findCallSums(LirOptimizer& optimizer, const Set<Id<LirNode>>& carriers) {
+  buildBlockGraph(optimizer);
+  DominatorTree tree = computeDominators(optimizer);
+  int32_t firstPlace = markPlaces(optimizer);
+  Map<Id<LirNode>, Id<LirNode>> users;  // none: several
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode> user) {
+    if (isOwnCall(optimizer, value)) users[value] = users.contains(value) ? Id<LirNode>{} : user;
+  });
+  auto isKnownBefore = [&](Id<LirNode> value, Id<LirNode> call) {
+    int place = optimizer.mark[value] - firstPlace;
+    int callPlace = optimizer.mark[call] - firstPlace;
+    if (place != callPlace) return tree.dominates(place, callPlace);
+    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, place);
+    return std::ranges::find(nodes, value) < std::ranges::find(nodes, call);
+  };
+  Map<Id<LirNode>, CallSum> sums;
+  Set<Id<LirNode>> taken;
+  for (auto [call, user] : users) {
+    if (!user || nodeAt(optimizer, user).kind != LirOpKind::Add) continue;
+    const LirNode& sum = nodeAt(optimizer, user);
+    Id<LirNode> start = sum.a == call ? sum.b : sum.a;
+    if (isKnownBefore(start, call) && taken.add(user)) sums.add(call, {user, start, &carriers});
+  }
+  return sums;
 }
 
 /// The blocks of the current function once more, belonging to none.
@@ -326,6 +428,11 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
         case LirOpKind::Call:
         case LirOpKind::CallIndirect: {
           if (fails) break;
+          if (isTextRead(optimizer, node)) {  // mostly a load
+            facts.mayFail = true;
+            facts.isQuick = false;
+            break;
+          }
           facts.isLeaf = false;
           bool returnsNext =
               node == nodes.end()[-2] && module.nodes[nodes.back()].kind == LirOpKind::Return;
@@ -463,13 +570,18 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
   return changed;
 }
 
+int countOwnCalls(LirOptimizer& optimizer) {
+  int calls = 0;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    calls += isOwnCall(optimizer, node) && !nodeAt(optimizer, node).isSlowPath;
+  });
+  return calls;
+}
+
 bool canHoldItself(LirOptimizer& optimizer) {
   int64_t cost = estimateFunctionCost(optimizer, optimizer.function);
   if (cost < 0 || cost > maximumRecursiveCost || optimizer.countsRounds) return false;
-  int calls = 0;
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    calls += calleeFunction(optimizer, node) == optimizer.function;
-  });
+  int calls = countOwnCalls(optimizer);
   return calls >= 1 && calls <= maximumRecursiveCalls;
 }
 
@@ -481,13 +593,17 @@ std::vector<Id<LirBlock>> copyRecursiveBody(LirOptimizer& optimizer) {
 bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& body) {
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
+  Set<Id<LirNode>> carriers = findSumCarriers(optimizer, body);
+  Map<Id<LirNode>, CallSum> sums;
+  if (!carriers.empty()) sums = findCallSums(optimizer, carriers);
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     std::vector<Id<LirNode>> calls;
     for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      if (isOwnCall(optimizer, node)) calls.push_back(node);
+      if (isOwnCall(optimizer, node) && !nodeAt(optimizer, node).isSlowPath) calls.push_back(node);
     }
     while (!calls.empty()) {
-      inlineCall(optimizer, block, calls.back(), optimizer.function, body, parts);
+      inlineCall(optimizer, block, calls.back(), optimizer.function, body, parts,
+                 sums.valueOr(calls.back(), {}));
       calls.pop_back();
     }
     blocks.push_back(block);

@@ -35,10 +35,11 @@ struct FunctionFacts {
   int64_t cost = -1;  // of a copy in place of a call; -1: never copied
   int64_t callSites = 0;
   // Calls that end the program do not count for the first two.
-  bool isLeaf = false;   // makes no call and runs no intrinsic
-  bool isQuick = false;  // tests something first, and makes calls only where it then returns
-  bool mayFail = false;  // has such calls
-  bool isPure = false;   // has no effect but its result
+  bool isLeaf = false;       // makes no call and runs no intrinsic
+  bool isQuick = false;      // tests something first, and makes calls only where it then returns
+  bool mayFail = false;      // has such calls
+  bool isPure = false;       // has no effect but its result
+  bool returnsFlag = false;  // 0 or 1
   MemoryWrites writes{};
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look

@@ -90,7 +90,7 @@ bool separateDirections(LirOptimizer& optimizer) {
       if (loop.blocks.size() > maximumBlocks) continue;
       Id<LirNode> direction = findDirection(optimizer, loop, firstMark);
       if (!direction) continue;
-      splitLoop(optimizer, loop, findLoopEntry(optimizer, tree, loop), direction);
+      splitLoop(optimizer, loop, findBlockBefore(optimizer, tree, loop.header), direction);
       return true;
     }
     return false;

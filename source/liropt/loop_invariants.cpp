@@ -48,12 +48,13 @@ struct CurrentLoop {
   std::vector<int> latches{};
   std::vector<int> innerLatches{};  // of the loops inside
   std::vector<LoopExit> exits{};
+  Set<Id<LirNode>> readBefore{};  // the bases of loads that have left the loop
 };
 
 /// The block that leads into the loop and nowhere else; -1 when there is none and none can be made.
 int findPreheader(HoistState& state, const NaturalLoop& loop) {
   LirOptimizer& optimizer = state.optimizer;
-  int entry = findLoopEntry(optimizer, state.tree, loop);
+  int entry = findBlockBefore(optimizer, state.tree, loop.header);
   if (entry < 0) return -1;
   Id<LirBlock> entryBlock = state.blockAt(entry);
   if (terminatorOf(optimizer, entryBlock, LirOpKind::Branch)) return entry;
@@ -166,7 +167,7 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAc
     return true;
   }
   if (!access.isMarked) return false;
-  if (isMadeObject(optimizer, base)) return true;
+  if (isMadeObject(optimizer, base) || loop.readBefore.contains(base)) return true;
   int block = loop.header;
   for (int step = 0; step < maximumDominators; step++) {
     for (Id<LirNode> id : optimizer.module.blocks[state.blockAt(block)].nodes) {
@@ -286,12 +287,14 @@ std::vector<Id<LirNode>> guardDivision(LirOptimizer& optimizer, Id<LirNode> id) 
 }
 
 /// Constants do not count as a change: they cost nothing where they stood.
-bool hoistFromLoop(HoistState& state, const CurrentLoop& loop) {
+bool hoistFromLoop(HoistState& state, CurrentLoop loop) {
   LirOptimizer& optimizer = state.optimizer;
   std::vector<Id<LirNode>> moved;
   auto take = [&](Id<LirNode> node) {
     optimizer.mark[node] = state.firstMark + loop.preheader;
     moved.push_back(node);
+    const LirNode& row = nodeAt(optimizer, node);
+    if (row.kind == LirOpKind::Load) loop.readBefore.add(splitAddress(optimizer, row.a).base);
   };
   for (int block : loop.blocks) {
     std::erase_if(nodesOf(optimizer, state.blockAt(block)), [&](Id<LirNode> node) {

@@ -188,6 +188,20 @@ std::vector<BackEdge> findBackEdges(const LirOptimizer& optimizer, const Dominat
   return edges;
 }
 
+/// A block of its own for the way from the header out of the loop: another copy of what returns
+/// there, if that is short.
+Id<LirBlock> splitExit(LirOptimizer& optimizer, Id<LirBlock> header, Id<LirBlock> exit) {
+  constexpr size_t maximumReturnNodes = 4;
+  const std::vector<Id<LirNode>> nodes = nodesOf(optimizer, exit);
+  if (!terminatorOf(optimizer, exit, LirOpKind::Return) || nodes.size() > maximumReturnNodes ||
+      startsWithPhis(optimizer, exit)) {
+    return splitEdge(optimizer, header, exit);
+  }
+  Id<LirBlock> copy = *copyBlocks(optimizer, std::vector{exit}).blocks.find(exit);
+  replaceTarget(optimizer, blockTerminator(optimizer, header), exit, copy);
+  return copy;
+}
+
 /// Gives the edges that leave the headers blocks of their own, where phis for the exits can stand.
 bool splitExitEdges(LirOptimizer& optimizer, const DominatorTree& tree) {
   const BlockGraph& graph = optimizer.graph;
@@ -200,7 +214,7 @@ bool splitExitEdges(LirOptimizer& optimizer, const DominatorTree& tree) {
       continue;
     }
     behind[size_t(header)] =
-        splitEdge(optimizer, graph.blocks[size_t(header)], graph.blocks[size_t(loop.exit)]);
+        splitExit(optimizer, graph.blocks[size_t(header)], graph.blocks[size_t(loop.exit)]);
     changed = true;
   }
   if (!changed) return false;
@@ -210,6 +224,26 @@ bool splitExitEdges(LirOptimizer& optimizer, const DominatorTree& tree) {
     if (behind[i]) blocks.push_back(behind[i]);
   }
   setBlocks(optimizer, std::move(blocks));
+  buildBlockGraph(optimizer);
+  return true;
+}
+
+/// Lets loops begin with the next test when the first one gives the same in each round: it then
+/// runs only before the loop.
+bool splitSteadyLatches(LirOptimizer& optimizer, const DominatorTree& tree) {
+  const BlockGraph& graph = optimizer.graph;
+  std::vector<Id<LirBlock>> added;
+  for (auto [latch, header] : findBackEdges(optimizer, tree)) {
+    Id<LirBlock> first = graph.blocks[size_t(header)];
+    Id<LirBlock> last = graph.blocks[size_t(latch)];
+    Id<LirNode> choice = terminatorOf(optimizer, first, LirOpKind::ConditionalBranch);
+    if (!choice || !terminatorOf(optimizer, last, LirOpKind::ConditionalBranch)) continue;
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first);
+    bool isSteady = std::ranges::find(nodes, nodeAt(optimizer, choice).a) == nodes.end();
+    if (isSteady) added.push_back(splitEdge(optimizer, last, first));
+  }
+  if (added.empty()) return false;
+  addBlocks(optimizer, added);
   buildBlockGraph(optimizer);
   return true;
 }
@@ -311,6 +345,7 @@ bool rotateLoops(LirOptimizer& optimizer) {
     again = false;
     buildBlockGraph(optimizer);
     if (!hasReturningEdge(optimizer.graph)) break;
+    changed |= splitSteadyLatches(optimizer, computeDominators(optimizer));
     changed |= splitExitEdges(optimizer, computeDominators(optimizer));
     DominatorTree tree = computeDominators(optimizer);
     RotationRound round{optimizer, tree};

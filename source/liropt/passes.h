@@ -86,6 +86,9 @@ Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
+/// Takes what each round of a loop has stored in place of loads in the next one. Equal values must
+/// have one node.
+bool mergeStoredValues(LirOptimizer& optimizer);
 /// A load or store of a value of the type.
 struct MemoryAccess {
   SplitAddress address;
@@ -119,6 +122,8 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
 bool mergeRangeChecks(LirOptimizer& optimizer);
 /// Finds branches whose tests an earlier branch has decided. Equal values must have one node.
 bool decideBranches(LirOptimizer& optimizer);
+/// Leads control past tests of what the way there brings along.
+bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
@@ -141,6 +146,11 @@ bool carryStoredWords(LirOptimizer& optimizer);
 /// Leaves out what is stored to the header of a list when the next store comes before anybody can
 /// read it.
 bool dropOverwrittenWords(LirOptimizer& optimizer);
+/// Lets loops that search for the best element keep what they know of it, in place of reading it
+/// again in each round.
+bool keepWhatChoicesRead(LirOptimizer& optimizer);
+/// Lets long searches for the best element branch where short ones select.
+bool separateLongSearches(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
 /// Gives loops over ranges whose step is a variable a copy for the way up.
@@ -148,8 +158,8 @@ bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes
 /// this.
 bool separateNextCounters(LirOptimizer& optimizer);
-/// Puts the rounds of loops that compute with floats behind each other where these are few and
-/// always as many.
+/// Puts the rounds of loops that call nothing behind each other where these are few and always as
+/// many.
 bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
@@ -184,6 +194,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// But for those that something faster mostly takes the place of.
+int countOwnCalls(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);
@@ -201,6 +213,8 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether all that the function returns is 0 or 1.
+bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 
 // --- All of them ---

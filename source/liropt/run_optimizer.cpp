@@ -9,7 +9,8 @@
 namespace rung {
 namespace {
 
-constexpr int recursiveRounds = 2;
+constexpr int recursiveRounds = 5;
+constexpr int branchingRounds = 2;  // for bodies with several calls, whose copies double
 
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
@@ -143,6 +144,7 @@ void learnFacts(LirOptimizer& optimizer) {
   bool isPure = true;
   forEachNode(optimizer, [&](Id<LirNode> node) { isPure &= !hasSideEffect(optimizer, node); });
   facts.isPure |= isPure;
+  facts.returnsFlag = returnsFlag(optimizer);
   facts.cost = estimateFunctionCost(optimizer, optimizer.function);
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
   facts.noReturn |= std::none_of(blocks.begin(), blocks.end(), [&](Id<LirBlock> block) {
@@ -187,7 +189,8 @@ void optimizeFunction(LirOptimizer& optimizer) {
   if (optimizer.known.mapFindWord) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
-  for (int round = 0; round < recursiveRounds && !body.empty(); round++) {
+  int rounds = countOwnCalls(optimizer) > 1 ? branchingRounds : recursiveRounds;
+  for (int round = 0; round < rounds && !body.empty(); round++) {
     runPass(optimizer, "inlineRecursiveCalls",
             [&body](LirOptimizer& state) { return inlineRecursiveCalls(state, body); });
     runFunctionPasses(optimizer);

@@ -64,9 +64,11 @@ bool shareDivisions(LirOptimizer& optimizer) {
     bool areNeighbours = quotient.block == remainder.block && !quotient.hasRemainder &&
                          !isIntConstant(optimizer, nodeAt(optimizer, quotient.node).b);
     std::vector<Id<LirNode>> nodes;
+    // A choice may use one of them for some dividends only.
+    bool isNeverNegative = hasNonNegativeDividend(nodeAt(optimizer, quotient.node)) &&
+                           hasNonNegativeDividend(nodeAt(optimizer, remainder.node));
     if (!comesBefore(quotient, remainder)) {
       Id<LirNode> earlier = copyNode(optimizer, quotient.node);
-      nodeAt(optimizer, earlier).code = nodeAt(optimizer, remainder.node).code;
       growNodeTables(optimizer);
       optimizer.replacement[quotient.node] = earlier;
       quotient = {earlier, remainder.block, remainder.index, true};
@@ -79,6 +81,7 @@ bool shareDivisions(LirOptimizer& optimizer) {
       parts.add(quotient.node, {quotient.node, earlier});
       continue;
     }
+    nodeAt(optimizer, quotient.node).code = isNeverNegative;
     if (!areNeighbours) {
       LirNode& rest = nodeAt(optimizer, remainder.node);
       nodes.push_back(lirAppendNode(module, LirOpKind::Multiply, rest.type, quotient.node, rest.b));

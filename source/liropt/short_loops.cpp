@@ -6,11 +6,12 @@
 namespace rung {
 namespace {
 
-constexpr int maximumRounds = 4;
+constexpr int maximumRounds = 8;
+constexpr int maximumFloatRounds = 4;  // more of them need too many registers
 constexpr int64_t maximumNodes = 320;  // behind the change
 constexpr int maximumReads = 400'000;  // of blocks: each loop reads all of the function twice
 
-/// A loop that computes with floats and always goes the same few rounds.
+/// A loop that always goes the same few rounds.
 struct ShortLoop {
   std::vector<Id<LirBlock>> blocks{};
   Id<LirBlock> header{};
@@ -56,8 +57,7 @@ int countRounds(const LirOptimizer& optimizer, const ShortLoop& loop) {
   return -1;
 }
 
-/// Whether the blocks do nothing but compute with floats, and are few enough to stand there once
-/// for each round.
+/// Whether the blocks call nothing, and are few enough to stand there once for each round.
 bool isWorthwhile(const LirOptimizer& optimizer, const ShortLoop& loop) {
   int64_t nodes = 0;
   bool hasFloats = false;
@@ -72,7 +72,9 @@ bool isWorthwhile(const LirOptimizer& optimizer, const ShortLoop& loop) {
       nodes += hasPlaceInBlock(node.kind) && node.kind != LirOpKind::Phi;
     }
   }
-  return hasFloats && nodes * loop.rounds <= maximumNodes;
+  int rounds = loop.rounds - loop.testsFirst();
+  return rounds <= (hasFloats ? maximumFloatRounds : maximumRounds) &&
+         nodes * loop.rounds <= maximumNodes;
 }
 
 /// Whether the values of the loop are used behind its end only, or by phis right behind it: other

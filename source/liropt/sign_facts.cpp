@@ -66,10 +66,10 @@ void findEntryCompares(FactState& state) {
   state.entry.resize(state.graph.blocks.size());
   state.nextEntry.assign(state.graph.blocks.size(), -1);
   for (int block : state.tree.order) {
-    const std::vector<int>& predecessors = state.graph.predecessors[size_t(block)];
-    if (predecessors.size() == 1) {
-      state.entry[size_t(block)] = edgeCompare(state, state.graph.blocks[size_t(predecessors[0])],
-                                               state.graph.blocks[size_t(block)]);
+    int before = findBlockBefore(state.optimizer, state.tree, block);
+    if (before >= 0) {
+      state.entry[size_t(block)] =
+          edgeCompare(state, state.graph.blocks[size_t(before)], state.graph.blocks[size_t(block)]);
     }
     bool isKnown = bool(state.entry[size_t(block)].a);
     state.nextEntry[size_t(block)] =

@@ -124,7 +124,7 @@ bool hoistSteadyFailures(LirOptimizer& optimizer) {
     for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
       if (!seen.add(header)) continue;
-      int entry = findLoopEntry(optimizer, tree, loop);
+      int entry = findBlockBefore(optimizer, tree, loop.header);
       if (entry < 0) continue;
       std::vector<SteadyTest> tests = takeTests(optimizer, loop, rank);
       if (tests.empty()) continue;

@@ -65,6 +65,12 @@ Id<LirNode> valueReturnedBehind(const LirOptimizer& optimizer, Id<LirBlock> from
   return {};
 }
 
+/// Whether the node is a call that gives 0 or 1 when the current function does.
+bool givesFlag(const LirOptimizer& optimizer, Id<LirNode> node) {
+  Id<LirFunction> callee = calleeFunction(optimizer, node);
+  return isOwnCall(optimizer, node) || (callee && optimizer.facts[callee].returnsFlag);
+}
+
 /// Whether the value is 0 or 1 when the results of the function are.
 bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
   constexpr int maximumWays = 16;
@@ -73,7 +79,7 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
     const LirNode& node = nodeAt(optimizer, values[i]);
     if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
         isConstant(optimizer, values[i], 0) || isConstant(optimizer, values[i], 1) ||
-        isOwnCall(optimizer, values[i])) {
+        givesFlag(optimizer, values[i])) {
       continue;
     }
     if (node.kind != LirOpKind::Phi) return false;
@@ -83,14 +89,6 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
     if (values.size() > maximumWays) return false;
   }
   return true;
-}
-
-bool returnsFlags(const LirOptimizer& optimizer) {
-  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
-  return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
-    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
-  });
 }
 
 /// Lets the function return what its own call gives in place of a test that leads to 1 or 0.
@@ -108,7 +106,7 @@ bool returnTestedCalls(LirOptimizer& optimizer) {
       found.push_back(block);
     }
   }
-  if (found.empty() || !returnsFlags(optimizer)) return false;
+  if (found.empty() || !returnsFlag(optimizer)) return false;
   for (Id<LirBlock> block : found) {
     const LirNode branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
     for (Id<LirBlock> target : {branch.target, branch.falseTarget}) {
@@ -128,7 +126,7 @@ bool returnTestedCalls(LirOptimizer& optimizer) {
 /// The tail call of the block; its `call` is none when there is none.
 TailCall findTailCall(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-  if (!end) return {};
+  if (!end || nodeAt(optimizer, end).isSlowPath) return {};
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   size_t place = nodes.size() - 1;
   while (place > 0 && isIntConstant(optimizer, nodes[place - 1])) place--;
@@ -146,12 +144,6 @@ TailCall findTailCall(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> call = nodes[place - 1];
   if (!isOwnCall(optimizer, call) || (operation.a == call) == (operation.b == call)) return {};
   return {block, call, last, operation.a == call ? operation.b : operation.a};
-}
-
-int countOwnCalls(LirOptimizer& optimizer) {
-  int count = 0;
-  forEachNode(optimizer, [&](Id<LirNode> node) { count += isOwnCall(optimizer, node); });
-  return count;
 }
 
 std::vector<TailCall> findTailCalls(const LirOptimizer& optimizer, LirOpKind& operation) {
@@ -243,7 +235,8 @@ void finishReturns(LoopBuilder& loop, const std::vector<TailCall>& calls, LirOpK
   }
 }
 
-void jumpBack(LoopBuilder& loop, const TailCall& tail) {
+/// Gives what the rounds have gathered up to here.
+Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
   LirOptimizer& optimizer = loop.optimizer;
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, tail.block);
   // Only constants stand around the call and the operation.
@@ -255,7 +248,7 @@ void jumpBack(LoopBuilder& loop, const TailCall& tail) {
     loop.parameters[i].add(tail.block,
                            lirOperands(optimizer.module, nodeAt(optimizer, tail.call))[i]);
   }
-  if (!loop.accumulator) return;
+  if (!loop.accumulator) return {};
   Id<LirNode> gathered = loop.accumulator->node;
   if (tail.operation) {
     const LirNode operation = nodeAt(optimizer, tail.operation);
@@ -263,6 +256,7 @@ void jumpBack(LoopBuilder& loop, const TailCall& tail) {
                            mapped(loop.phiOfParameter, tail.extra));
   }
   loop.accumulator->add(tail.block, gathered);
+  return gathered;
 }
 
 /// The step of a parameter from call to call; 0 when it is not always the same way.
@@ -367,23 +361,66 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
   });
 }
 
-/// Blocks that make the calls in earnest. They stand for the tail calls, in the same order.
-std::vector<Id<LirBlock>> copyTailCalls(LirOptimizer& optimizer,
-                                        const std::vector<TailCall>& calls) {
-  std::vector<Id<LirBlock>> copies;
-  for (const TailCall& tail : calls) {
-    ValueMap values;
-    std::vector<Id<LirNode>> nodes;
-    for (Id<LirNode> node : {tail.call, tail.operation, nodesOf(optimizer, tail.block).back()}) {
-      if (!node) continue;
-      nodes.push_back(copyNode(optimizer, node));
-      mapOperands(optimizer, nodes.back(), values);
-      values.add(node, nodes.back());
+/// A parameter that goes step by step towards a number, where the function perhaps returns.
+struct StepGoal {
+  Id<LirNode> parameter{};
+  int64_t step = 0;
+  Id<LirNode> goal{};  // none: nothing is known
+};
+
+/// Whether each of the calls passes the parameter on as it is.
+bool isPassedOn(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
+                Id<LirNode> parameter) {
+  return std::ranges::all_of(calls, [&](const TailCall& call) {
+    return lirOperand(optimizer.module, nodeAt(optimizer, call.call),
+                      nodeAt(optimizer, parameter).immediate) == parameter;
+  });
+}
+
+/// For functions that ask whether a parameter has come to a number. It may begin behind that.
+StepGoal findStepGoal(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+  constexpr int64_t farthestGoal = int64_t(1) << 62;
+  StepGoal found;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& compare = nodeAt(optimizer, id);
+    if (found.goal || compare.kind != LirOpKind::IntCompare) return;
+    for (auto [parameter, goal] : {std::pair(compare.a, compare.b), {compare.b, compare.a}}) {
+      const LirNode& node = nodeAt(optimizer, parameter);
+      if (node.kind != LirOpKind::Parameter || node.type != LirValueType::Int64) continue;
+      int64_t step = stepOf(optimizer, calls, parameter);
+      if (step == 0) continue;
+      bool isNear = isIntConstant(optimizer, goal) &&
+                    std::abs(signedConstant(optimizer, goal)) < farthestGoal;
+      bool isFixed = std::abs(step) == 1 && nodeAt(optimizer, goal).kind == LirOpKind::Parameter &&
+                     isPassedOn(optimizer, calls, goal);
+      if (isNear || isFixed) found = {parameter, step, goal};
     }
-    copies.push_back(newBlock(optimizer, std::move(nodes)));
-  }
-  addBlocks(optimizer, copies);
-  return copies;
+  });
+  return found;
+}
+
+/// A block that makes the call in earnest, with all that follows.
+Id<LirBlock> newCallBlock(LirOptimizer& optimizer, const TailCall& tail, LirOpKind operation,
+                          Id<LirNode> gathered) {
+  std::vector<Id<LirNode>> nodes{copyNode(optimizer, tail.call)};
+  LirValueType type = nodeAt(optimizer, tail.call).type;
+  if (gathered)
+    nodes.push_back(lirAppendNode(optimizer.module, operation, type, gathered, nodes[0]));
+  Id<LirNode> result = type == LirValueType::None ? Id<LirNode>{} : nodes.back();
+  nodes.push_back(lirAppendNode(optimizer.module, LirOpKind::Return, LirValueType::None, result));
+  growNodeTables(optimizer);
+  return newBlock(optimizer, std::move(nodes));
+}
+
+/// Makes the call in earnest, with all that follows, unless the compare holds.
+void requireForRound(LoopBuilder& loop, Id<LirBlock> round, LirCompareCode code, Id<LirNode> a,
+                     Id<LirNode> b, Id<LirBlock> copy) {
+  Id<LirNode> test = loop.append(round, LirOpKind::IntCompare, LirValueType::Int8, a, b);
+  nodeAt(loop.optimizer, test).code = int32_t(code);
+  LirNode& branch = nodeAt(loop.optimizer, nodesOf(loop.optimizer, round).back());
+  branch.kind = LirOpKind::ConditionalBranch;
+  branch.a = test;
+  branch.falseTarget = copy;
 }
 
 /// Lets every so many rounds make a call, so that endless recursion ends as it should: without room
@@ -400,19 +437,42 @@ void countRounds(LoopBuilder& loop, const std::vector<TailCall>& calls,
   for (size_t i = 0; i < calls.size(); i++) {
     Id<LirBlock> block = calls[i].block;
     Id<LirNode> next = loop.append(block, LirOpKind::Add, LirValueType::Int64, rounds.node, one);
-    Id<LirNode> test = loop.append(block, LirOpKind::IntCompare, LirValueType::Int8, next, limit);
-    nodeAt(optimizer, test).code = int32_t(LirCompareCode::SignedLess);
-    LirNode& branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
-    branch.kind = LirOpKind::ConditionalBranch;
-    branch.a = test;
-    branch.falseTarget = copies[i];
+    requireForRound(loop, block, LirCompareCode::SignedLess, next, limit, copies[i]);
     rounds.add(block, next);
   }
   setPhiIncoming(optimizer, rounds.node, rounds.blocks, rounds.values);
   insertPhi(optimizer, loop.header, rounds.node);
 }
 
+/// Lets a round follow only while the parameter is on its way to the goal. Behind that, recursion
+/// may be endless.
+void stopAtGoal(LoopBuilder& loop, const std::vector<TailCall>& calls,
+                const std::vector<Id<LirBlock>>& copies, const StepGoal& goal) {
+  LirOptimizer& optimizer = loop.optimizer;
+  Id<LirNode> end =
+      isIntConstant(optimizer, goal.goal)
+          ? makeIntConstant(optimizer, LirValueType::Int64, signedConstant(optimizer, goal.goal))
+          : mapped(loop.phiOfParameter, goal.goal);
+  LirCompareCode code = goal.step > 0 ? LirCompareCode::SignedLess : LirCompareCode::SignedGreater;
+  for (size_t i = 0; i < calls.size(); i++) {
+    requireForRound(loop, calls[i].block, code, mapped(loop.phiOfParameter, goal.parameter), end,
+                    copies[i]);
+    for (Id<LirNode> node : nodesOf(optimizer, copies[i])) {
+      if (isCall(nodeAt(optimizer, node).kind)) nodeAt(optimizer, node).isSlowPath = true;
+    }
+    nodeAt(optimizer, nodesOf(optimizer, copies[i]).back()).isSlowPath = true;
+  }
+}
+
 }  // namespace
+
+bool returnsFlag(const LirOptimizer& optimizer) {
+  const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
+  return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
+    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
+  });
+}
 
 bool eliminateTailRecursion(LirOptimizer& optimizer) {
   if (!canBecomeLoop(optimizer)) return false;
@@ -422,13 +482,15 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
   if (calls.empty()) return changed;
 
-  std::vector<Id<LirBlock>> copies;
-  if (!endsSurely(optimizer, calls)) {
+  bool isEndless = !endsSurely(optimizer, calls);
+  StepGoal goal;
+  if (isEndless) {
+    goal = findStepGoal(optimizer, calls);
     // Copies of the body in place of its calls save more than a loop that counts its rounds.
-    if (countOwnCalls(optimizer) > int(calls.size()) && canHoldItself(optimizer)) return changed;
-    copies = copyTailCalls(optimizer, calls);
+    if (!goal.goal && countOwnCalls(optimizer) > int(calls.size()) && canHoldItself(optimizer))
+      return changed;
   }
-  optimizer.countsRounds = !copies.empty();
+  optimizer.countsRounds = isEndless && !goal.goal;
   LoopBuilder loop{.optimizer = optimizer, .header = currentBlocks(optimizer)[0]};
   splitEntry(loop);
   forEachNode(optimizer, [&loop](Id<LirNode> node) {
@@ -447,7 +509,11 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
     phis.push_back(loop.accumulator->node);
     finishReturns(loop, calls, operation);
   }
-  for (const TailCall& call : calls) jumpBack(loop, call);
+  std::vector<Id<LirBlock>> copies;
+  for (const TailCall& call : calls) {
+    Id<LirNode> gathered = jumpBack(loop, call);
+    if (isEndless) copies.push_back(newCallBlock(optimizer, call, operation, gathered));
+  }
   for (const PendingPhi& phi : loop.parameters) {
     setPhiIncoming(optimizer, phi.node, phi.blocks, phi.values);
   }
@@ -457,9 +523,14 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   }
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.header);
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
-  if (!copies.empty()) countRounds(loop, calls, copies);
+  if (optimizer.countsRounds) {
+    countRounds(loop, calls, copies);
+  } else if (goal.goal) {
+    stopAtGoal(loop, calls, copies, goal);
+  }
   std::vector<Id<LirBlock>> blocks = currentBlocks(optimizer);
   blocks.insert(blocks.begin(), loop.entry);
+  blocks.insert(blocks.end(), copies.begin(), copies.end());
   setBlocks(optimizer, std::move(blocks));
   placeNewConstants(optimizer);
   return true;

@@ -59,25 +59,16 @@ void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSi
   emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
 }
 
-/// Leaves the quotient in rdx. The dividend stays where it is; rax changes.
-void emitConstantDivision(X64Generator& generator, int dividend, int64_t divisor,
-                          bool isNeverNegative) {
+/// Leaves the quotient in rdx. The dividend, which may be negative, stays where it is; rax changes.
+void emitSignedDivision(X64Generator& generator, int dividend, int64_t divisor) {
   X86Emitter& emitter = generator.emitter;
-  auto addSign = [&](int to) {
-    if (isNeverNegative) return;
-    emitMovRegReg(emitter, rax, dividend);
-    emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
-    emitAluRegReg(emitter, X86Alu::Add, to, rax, true);
-  };
   if (std::has_single_bit(uint64_t(divisor))) {
     int exponent = std::countr_zero(uint64_t(divisor));
     emitMovRegReg(emitter, rdx, dividend);
-    if (!isNeverNegative) {
-      // Rounds towards zero: negative numbers first grow by divisor - 1.
-      emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
-      emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
-      emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
-    }
+    // Rounds towards zero: negative numbers first grow by divisor - 1.
+    emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, 63);
+    emitShiftImm(emitter, X86Shift::LogicalRight, rdx, 64 - exponent);
+    emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
     return emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, exponent);
   }
   DivisionFactor numbers = divisionFactor(divisor);
@@ -85,17 +76,26 @@ void emitConstantDivision(X64Generator& generator, int dividend, int64_t divisor
   emitGroup3(emitter, X86Group3::SignedMultiply, dividend, true);
   if (numbers.factor < 0) emitAluRegReg(emitter, X86Alu::Add, rdx, dividend, true);
   if (numbers.shift > 0) emitShiftImm(emitter, X86Shift::ArithmeticRight, rdx, numbers.shift);
-  addSign(rdx);
+  emitMovRegReg(emitter, rax, dividend);
+  emitShiftImm(emitter, X86Shift::LogicalRight, rax, 63);
+  emitAluRegReg(emitter, X86Alu::Add, rdx, rax, true);
 }
 
-/// The same for a dividend of 64 bits without a sign.
-void emitWideDivision(X64Generator& generator, int dividend, int64_t divisor) {
+/// The same for a dividend of so many bits without a sign.
+void emitUnsignedDivision(X64Generator& generator, int dividend, int64_t divisor, int bits) {
   X86Emitter& emitter = generator.emitter;
   if (std::has_single_bit(uint64_t(divisor))) {
     emitMovRegReg(emitter, rdx, dividend);
     return emitShiftImm(emitter, X86Shift::LogicalRight, rdx, std::countr_zero(uint64_t(divisor)));
   }
-  WideDivisionFactor numbers = wideDivisionFactor(divisor);
+  if (bits <= 32) {
+    if (std::optional<DivisionFactor> numbers = shortDivisionFactor(divisor)) {
+      emitMovImm(emitter, rdx, numbers->factor);
+      emitImulRegReg(emitter, rdx, dividend);
+      return emitShiftImm(emitter, X86Shift::LogicalRight, rdx, numbers->shift);
+    }
+  }
+  WideDivisionFactor numbers = wideDivisionFactor(divisor, std::max(bits, 63));
   if (numbers.shiftBefore > 0) {
     emitMovRegReg(emitter, rdx, dividend);
     emitShiftImm(emitter, X86Shift::LogicalRight, rdx, numbers.shiftBefore);
@@ -143,10 +143,10 @@ void selectConstantDivision(X64Generator& generator, Id<LirNode> id, int64_t div
   bool isInPlace = isDividedInPlace(generator, node, node.a);
   int dividend = isInPlace ? generator.locations[node.a].data : int(rcx);
   if (!isInPlace) loadExtended(generator, rcx, node.a, isSigned);
-  if (isWideUnsigned(node)) {
-    emitWideDivision(generator, dividend, divisor);
+  if (int bits = dividendBits(generator, node)) {
+    emitUnsignedDivision(generator, dividend, divisor, bits);
   } else {
-    emitConstantDivision(generator, dividend, divisor, !isSigned || hasNonNegativeDividend(node));
+    emitSignedDivision(generator, dividend, divisor);
   }
   if (!isRemainder(node.kind)) return storeResult(generator, id, rdx);
   if (fitsInt32(divisor)) {

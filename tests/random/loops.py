@@ -31,9 +31,17 @@ class LoopWriter(Writer):
         return self.pick(f"({index}) & {self.pick('3', '7', 'k')}", f"({index}) % {length}", f"({index} + {length}) % {length}",
                          f"({index} + 9) % 9", f"({index} - 1 + 22) % 11")
 
+    def chosen(self, name):
+        """The index of a neighbour that is another one at the border."""
+        index = f"{name}{self.offset()}"
+        border, other = self.pick("0", "k", "self.size - 1", "length(xs) - 1", "length(xs) - m"), self.pick("0", "k", "self.size - 1", name, f"{name}{self.offset()}")
+        return f"({index} if {self.pick(name, index)} {self.pick('<', '<=', '>', '>=', '==', '!=')} {border} else {other})"
+
     def index(self, names):
         name = self.random.choice(names)
-        form = self.random.randrange(15)
+        form = self.random.randrange(18)
+        if form >= 15:
+            return f"{self.chosen(name)}{self.offset()}"
         if form >= 12:
             return self.wrapped(f"{name}{self.offset()}")
         if form < 7:
@@ -75,6 +83,7 @@ class LoopWriter(Writer):
             [f"if length(xs) > {self.pick('0', 'k', '4')}:", f"    sum += xs.pop()"],
             [f"made.push({self.pick(name, 'sum', 'k', '0')})", self.pick(f"weights.push({self.pick('0.5', 'self.weight')})", "sum += length(made)", "bytes.push(u8(7))")],
             [f"if {condition}:", f"    made.push({name})", "else:", "    sum += length(bytes)", "    " + self.pick("text += \"ab\"", "weights.push(0.0)", "sum += made.pop() if length(made) > 3 else 1")],
+            [f"near = {name}{self.offset()}", f"if near {self.pick('<', '>=', '==')} {self.pick('0', 'length(xs)', 'k')}:", f"    near {self.pick('=', '+=', '-=')} {self.pick('0', 'length(xs)', 'k')}", f"sum += xs[near{self.pick('', ' + m')}]"],
             [f"sum += int({self.text()}[{index}])", f"if {self.text()}[{other}] {self.pick('==', '!=', '<')} {self.text()}[{name}]:", "    sum += 5"],
             [f"if {condition} and length(self.word) < 20:", "    " + self.pick("self.word += \"é\"", "self.word += \"z\"", "self.word = text", "self.word = wide", "text = self.word"), f"sum = sum * 3 + int({self.text()}[{index}])"],
             [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],
@@ -93,6 +102,8 @@ class LoopWriter(Writer):
             return self.meeting_loop(depth, names, start, end)
         if self.random.random() < 0.1:
             return self.filling_loop(depth, start, end)
+        if self.random.random() < 0.15:
+            return self.searching_loop(depth, names, start, end)
         step = self.pick(1, 1, 1, 1, 2, -1)
         counts = self.random.random() < 0.3
         if counts:
@@ -125,6 +136,21 @@ class LoopWriter(Writer):
         self.line(depth + 1, f"{low} += 1")
         self.line(depth + 1, f"{high} -= {self.pick(1, 1, 1, 2)}")
 
+    def searching_loop(self, depth, names, start, end):
+        """Keeps the place of the best element."""
+        best, name = f"best{self.loops}", f"i{self.loops}"
+        items, more = self.pick("xs", "self.ys", "self.many", "self.many", "self.many"), self.pick("", " + 1", " - k")
+        way = self.pick("", " * 3", " ^ k", f" - {self.pick('xs', 'self.ys', 'self.many')}[{self.pick('0', 'm')}]")
+        self.line(depth, f"{best} = {self.pick('0', 'k', start)}")
+        self.line(depth, f"for {name} in range({start}, {self.pick(end, f'length({items})', f'length({items}) - 1')}):")
+        if self.random.random() < 0.2:
+            self.access(depth + 1, names + [name, best])
+        self.line(depth + 1, f"if {items}[{name}{more}]{way} {self.pick('<', '>', '<=', '!=')} {items}[{best}{more}]{way}:")
+        self.line(depth + 2, f"{best} = {self.pick(name, name, name, f'{name} - 1', 'm')}")
+        if self.random.random() < 0.2:
+            self.access(depth + 1, names + [name, best])
+        self.line(depth, f"sum = sum * 7 + {best}")
+
     def filling_loop(self, depth, start, end):
         """The same in each round."""
         self.line(depth, f"for _ in range({start} & 15, {end} & 31):")
@@ -133,7 +159,7 @@ class LoopWriter(Writer):
 
     def write(self):
         self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
-        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n    word = \"some words\"\n")
+        self.line(0, "Work:\n    xs = [int]\n    ys = [int]\n    many = [int]\n    rows = [[int]]\n    spots = [Spot]\n    size = 0\n    weight = 0.25\n    word = \"some words\"\n")
         self.line(0, """    init(size=int):
         self.size = size
         for i in range(size):
@@ -141,6 +167,8 @@ class LoopWriter(Writer):
             self.ys.push(i)
             self.rows.push([i, 2, 3])
             self.spots.push(Spot())
+        for i in range(size * 30):
+            self.many.push(i * 7919 % 1009)
 """)
         for number in range(FUNCTIONS):
             self.line(1, f"loop{number}(a=int, b=int, k=int, m=int, xs=[int], ys=[int], maybe=null([int])) -> int:")

@@ -182,9 +182,59 @@ Writer:
                 self.line(f"{name} = {self.value(variable.kind)}")
                 return
 
+    # A variable, field or element of the kind.
+    place(kind=string) -> string:
+        name = self.known(kind)
+        if name != "" and self.chance(60):
+            return name
+        holder = self.holder(0)
+        match kind:
+            case "item":
+                return f"{holder}.item"
+            case "text":
+                return f"{holder}.plain.{self.pick(["title", "marks[0]"])}"
+            case "items":
+                return f"{holder}.items"
+            case "texts":
+                return f"{holder}.plain.marks"
+            case _:
+                return f"{holder}.plain"
+
+    exchange():
+        kind = self.pick(["text", "item", "plain", "items"])
+        a = self.place(kind)
+        b = self.place(kind)
+        match self.random.below(5):
+            case 0, 1:
+                self.line(f"{a}, {b} = {b}, {a}")
+            case 2:
+                self.line(f"{a}, {b} = {self.value(kind)}, {a}")
+            case 3:
+                self.line(f"{a}, {b}, {self.place("item")} = {b}, {self.value(kind)}, {self.item(1)}")
+            case _:
+                self.count += 1
+                self.line(f"_{kind}{self.count} = {a}")
+                self.line(f"{a} = {b}")
+                self.line(f"{b} = _{kind}{self.count}")
+                self.variables.push(Variable(f"_{kind}{self.count}", kind))
+
     change():
         holder = self.holder(0)
-        match self.random.below(25):
+        match self.random.below(33):
+            case 25, 26, 27, 28, 29:
+                self.exchange()
+            case 30:
+                self.count += 1
+                self.line(f"while length({self.items(0)}) > {self.random.below(2)} and not self.tired():")
+                self.line(f"    _item{self.count} = {holder}.items.pop() if length({holder}.items) > 0 else {holder}.item")
+                self.line(f"    print(_item{self.count}.name)")
+                self.line(f"    {self.pick([f"{holder}.item = _item{self.count}", "break", f"{holder}.maybe = _item{self.count}"])}")
+            case 31:
+                self.count += 1
+                self.line(f"for _text{self.count} in {holder}.by_name:")
+                self.line(f"    {self.holder(0)}.by_name.remove({self.pick([f"_text{self.count}", self.text(0)])})")
+            case 32:
+                self.line(f"{holder}.maybe = self.search({self.item(1)}, {self.random.below(5)}, {self.value("maybe")})")
             case 18:
                 self.line(f"{holder}.pairs.push(({self.text(2)}, {self.item(2)}))")
             case 19:
@@ -325,7 +375,7 @@ Writer:
         elif kind < 85 and self.depth < 4:
             self.branch()
         elif kind < 90 and self.functions > 0:
-            self.line(f"{self.pick(["", "", "start "])}self.work_{self.random.below(self.functions)}({self.item(1)}, {self.text(1)}, {self.holder(0)})")
+            self.line(f"{self.pick(["", "", "start "])}self.work_{self.random.below(self.functions)}({self.item(1)}, {self.text(1)}, {self.holder(0)}, {self.value("maybe")})")
         elif kind < 92:
             self.line("pause")
         else:
@@ -334,10 +384,11 @@ Writer:
     function():
         self.indent = 1
         self.variables = [Variable]
-        self.line(f"work_{self.functions}(_item=&Item, _text=string, _holder=&Holder):")
+        self.line(f"work_{self.functions}(_item=&Item, _text=string, _holder=&Holder, _maybe=null(&Item)):")
         self.variables.push(Variable("_item", "item"))
         self.variables.push(Variable("_text", "text"))
         self.variables.push(Variable("_holder", "holder"))
+        self.variables.push(Variable("_maybe", "maybe"))
         self.indent = 2
         self.line("if self.tired():")
         self.line("    return")

@@ -96,6 +96,17 @@ Work:
         return item.name
     choose(first=&Item, second=&Item) -> &Item:
         return first if self.turn(2) else second
+    search(item=&Item, left=int, best=null(&Item)) -> null(&Item):
+        if left <= 0:
+            return best
+        if found := best:
+            if found.name == item.name:
+                return self.search(found, left - 2, null)
+            self.holder.item = item
+            return self.search(found, left - 1, item)
+        if next := item.link:
+            return self.search(next, left - 1, item)
+        return self.search(self.holder.item, left - 1, self.holder.find(item.name))
     change(plain=Plain, title=string) -> Plain:
         plain.title = title
         plain.marks.push(title)

@@ -9,11 +9,14 @@
 #include "lir/lower/value_types.h"
 #include "lir/runtime_layout.h"
 #include "model/compilation_context.h"
+#include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
 using enum LirValueType;
+
+constexpr int64_t wordSize = 8;
 
 /// The bits of the number at the address, filled up with zeros.
 Id<LirNode> loadBits(CodegenState& state, Id<Type> type, Id<LirNode> address) {
@@ -54,10 +57,11 @@ Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   return callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
 }
 
-/// From the start of an entry, which begins with a word for the hash.
+/// From the start of an entry, which begins with the hash unless the key takes a word.
 int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
-  constexpr int64_t word = 8;
-  return word + (typeSizeOf(state, state.context.types[map].first) + word - 1) / word * word;
+  Id<Type> key = state.context.types[map].first;
+  if (isWordKey(keyKindOf(state, key))) return wordSize;
+  return wordSize + (typeSizeOf(state, key) + wordSize - 1) / wordSize * wordSize;
 }
 
 /// Whether values and keys of the map take a word each, so that an entry can be made at once.
@@ -84,9 +88,24 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
 
 void lowerMapSet(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
+  const Type type = state.context.types[map];
   Id<LirNode> value = operandSlot(state, node, 2);
   if (hasWordEntries(state, map)) {
-    copyValue(state, makeWordEntry(state, node, value), value, state.context.types[map].second);
+    copyValue(state, makeWordEntry(state, node, value), value, type.second);
+    return;
+  }
+  KeyKind kind = keyKindOf(state, type.first);
+  if (isWordKey(kind) || kind == KeyKind::String) {
+    MapKey key =
+        mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
+    Id<LirNode> place =
+        callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+    // The old value ends last, since its own code may use the map.
+    Id<LirNode> old = newValueSlot(state, type.second);
+    copyValue(state, old, place, type.second);
+    copyValue(state, place, value, type.second);
+    releaseValueAt(state, type.second, old);
+    if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
     return;
   }
   callRuntimeFunction(
@@ -113,10 +132,27 @@ Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
 }
 
 Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> map = operandValue(state, node, 0);
+  Id<Type> mapType = operandType(state, node, 0);
+  const Type type = state.context.types[mapType];
+  bool hasWordKey = isWordKey(keyKindOf(state, type.first));
+  if (hasWordKey && !isRefCountedType(state.context, type.second)) {
+    Id<LirNode> key = loadBits(state, type.first, operandSlot(state, node, 1));
+    return callRuntimeFunction(state, RuntimeFunction::MapRemoveWord, {map, key});
+  }
   Id<LirNode> entry = findMapEntry(state, node);
   Id<LirNode> isThere = isNotNull(state, entry);
-  branchOn(state.module, isThere, [&] {
-    callRuntimeFunction(state, RuntimeFunction::MapRemove, {operandValue(state, node, 0), entry});
+  branchOn(module, isThere, [&] {
+    if (!hasWordKey || typeSizeOf(state, type.second) > wordSize) {
+      callRuntimeFunction(state, RuntimeFunction::MapRemove, {map, entry});
+      return;
+    }
+    Id<LirNode> value = newValueSlot(state, type.second);
+    copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
+              type.second);
+    callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
+    releaseValueAt(state, type.second, value);
   });
   return isThere;
 }

@@ -50,15 +50,14 @@ Id<LirNode> lowerWeakFromReference(CodegenState& state, const IrNode& node) {
 
 void lowerWeakToReference(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  constexpr int64_t addressMask = (int64_t(1) << HandleLayout::generationShift) - 1;
-  constexpr int64_t generationMask = 0x7ffff;
+  constexpr int64_t generationBits = 64 - HandleLayout::generationShift;
   Id<LirNode> slot = destinationSlot(state, node);
   Id<LirNode> weak = operandValue(state, node, 0);
   lirStore(module, Pointer, nullPointer(state), slot);
-  Id<LirNode> object =
-      arithmetic(state, LirOpKind::ShiftLeft,
-                 arithmetic(state, LirOpKind::And, weak, constInt64(state, addressMask)),
-                 constInt64(state, HandleLayout::addressShift));
+  Id<LirNode> object = arithmetic(
+      state, LirOpKind::LogicalShiftRight,
+      arithmetic(state, LirOpKind::ShiftLeft, weak, constInt64(state, generationBits)),
+      constInt64(state, generationBits - HandleLayout::addressShift));
 
   Id<LirBlock> join = lirNewBlock(module);
   auto continueWhen = [&](LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
@@ -68,10 +67,8 @@ void lowerWeakToReference(CodegenState& state, const IrNode& node) {
     return branch;
   };
   continueWhen(LirCompareCode::NotEqual, object, constInt64(state, 0));
-  Id<LirNode> expected = arithmetic(state, LirOpKind::And,
-                                    arithmetic(state, LirOpKind::LogicalShiftRight, weak,
-                                               constInt64(state, HandleLayout::generationShift)),
-                                    constInt64(state, generationMask));
+  Id<LirNode> expected = arithmetic(state, LirOpKind::LogicalShiftRight, weak,
+                                    constInt64(state, HandleLayout::generationShift));
   Id<LirNode> generationTest =
       continueWhen(LirCompareCode::Equal, loadGeneration(state, object), expected);
   // The count behind this test may only be read when it holds.

@@ -51,6 +51,12 @@ Chains:
             sum = sum * 31 + value // 7 * 3 + value % 10
         return sum + over
 
+    # The quotient counts for some numbers only.
+    week(day=int) -> int:
+        if day < 0:
+            return 1
+        return day / 7
+
     common(a=int, b=int) -> int:
         while b != 0:
             rest = a % b
@@ -149,6 +155,8 @@ Main:
         for divisor in edges:
             print(Chains.remainders(divisor, edges), Chains.quotients(divisor, edges), Chains.common(least, divisor), Chains.common(divisor, -84))
         print(Chains.fixed(edges), least // 3, least % 3, -7 // 7, -7 % 7)
+        for number in edges:
+            print(Chains.week(number), number % 7, number / 7, number // 7, u32(number) % 65521, u32(number) / 7, (number & 0xffff) / 10, u64(number) / 641)
         for a in [0, 1, -7, 1000, least]:
             for b in [0, 1, -1, 3, -5, least]:
                 sum = 0

@@ -214,6 +214,9 @@ Diary:
         self.entries[a] = self.entries[b]
         self.entries[b] = entry
 
+    exchange(a=int, b=int):
+        self.entries[a], self.entries[b] = self.entries[b], self.entries[a]
+
     sort():
         for i in range(1, length(self.entries)):
             entry = self.entries[i]
@@ -261,11 +264,75 @@ Words:
             shown = text
         return shown
 
+    turned(rounds=int, first=[int], second=[int]) -> string:
+        row = first.copy()
+        next = second.copy()
+        for i in range(rounds):
+            row, next = next, row
+            kept = row
+            row = next
+            next = kept
+            next.push(i)
+        return f"{row} {next}"
+
     lengths(texts=[string]) -> int:
         sum = 0
         for text in texts:
             sum += length(text)
         return sum
+
+# Records and texts that functions take, change and give back.
+Walker:
+    public name = ""
+    public way = ""
+    public steps = 0
+    init(name=string):
+        self.name = name
+
+    moved(steps=int) -> Walker:
+        walker = self
+        walker.steps = self.steps + steps
+        return walker
+
+    turned(way=string) -> Walker:
+        if way == self.way:
+            return self
+        walker = self
+        walker.way = way + "."
+        return walker
+
+Walks:
+    walkers = [Walker]
+
+    go(walker=Walker, way=string) -> Walker:
+        if way == "":
+            return walker.moved(1)
+        return walker.moved(2).turned(way)
+
+    renamed(walker=Walker, name=string) -> Walker:
+        walker.name += name
+        return walker
+
+    extended(text=string, count=int) -> string:
+        text += to_text(count)
+        return text
+
+    show() -> string:
+        walker = Walker("Eve")
+        first = walker
+        text = ""
+        for i in range(4):
+            walker = self.go(walker, "left" if i % 2 == 1 else "")
+            walker = self.renamed(walker, to_text(i))
+            self.walkers.push(walker)
+            self.walkers[0] = self.walkers[0].moved(10).turned("right")
+            text = self.extended(text, i)
+            before = text
+            text = self.extended(text + "-", i)
+            text = self.extended(before, length(text))
+        for other in self.walkers:
+            text += f" {other.name} {other.way} {other.steps}"
+        return f"{text} {walker.name} {first.name}{first.way}{first.steps}"
 
 Main:
     init(args=[string]):
@@ -314,6 +381,9 @@ Main:
             diary.add(Entry(f"day {i}", "here", i * i % 11))
         diary.swap(0, 6)
         diary.swap(2, 2)
+        diary.exchange(1, 3)
+        diary.exchange(3, 1)
+        diary.exchange(4, 4)
         print(diary.read_two(), diary.longest_gap(), diary.last_title())
         print(diary.held())
         for i in range(9):
@@ -322,7 +392,8 @@ Main:
         for entry in diary.entries:
             print(entry.title, entry.day)
 
-        print(Words().count("a bb a ccc bb a"), Words().built(5))
+        print((&Walks()).show())
+        print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)
         labels = [Label("x" + texts[0]), Label("y")]

@@ -18,6 +18,13 @@ Nothing:
     is_key() -> bool:
         return true
 
+Guest:
+    name = ""
+    init(name=string):
+        self.name = name
+    destroy():
+        print(self.name, "leaves")
+
 Maps:
     words():
         squares = [int: int]
@@ -130,6 +137,19 @@ Maps:
                 print("wrong with", key, places, order)
         print(length(places))
 
+    # Zero is a key like the others, and what stands at it ends with the map.
+    zero():
+        guests = [int: &Guest]
+        for i in range(3):
+            guests[i] = &Guest(f"guest {i}")
+        guests.remove(1)
+        same = guests.copy()
+        guests.remove(0)
+        guests[0] = &Guest("another")
+        print(guests.keys(), same.keys(), 0 in guests, [false: 1, true: 2])
+        guests.clear()
+        print(length(guests), 0 in guests, length(same))
+
     # One search is enough, unless the map changes in between.
     repeated_searches(words=[string]) -> string:
         counts = [string: int]
@@ -159,6 +179,7 @@ Main:
         Maps.changing()
         Maps.queue()
         Maps.short_keys()
+        Maps.zero()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))
         many = [string: int]

@@ -175,6 +175,35 @@ Calculator:
             self.most = max(self.most, length(self.stack))
         return length(results)
 
+# Keeps its place in a text.
+Scanner:
+    text = ""
+    at = 0
+
+    init(text=string):
+        self.text = text
+
+    peek() -> char:
+        return self.text[self.at] if self.at < length(self.text) else char(0)
+
+    next() -> char:
+        c = self.peek()
+        self.at += 1
+        return c
+
+    # Each letter is read once, and its place only before the first one.
+    number() -> int:
+        value = 0
+        while self.peek() >= char("0") and self.peek() <= char("9"):
+            value = value * 10 + int(self.next()) - 48
+        return value
+
+    sum() -> int:
+        total = self.number()
+        while self.next() == char("+"):
+            total += self.number()
+        return total
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -342,6 +371,11 @@ Main:
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
+        ages = [int]
+        for i in range(600):
+            ages.push(i * 7919 % 1000 - 990)
+        print(self.oldest(0, ages), self.oldest(590, ages), self.oldest(599, ages), self.oldest(0, grid))
+        print(self.ring(1, 0, grid), self.ring(25, 1, grid), self.ring(12, 2, grid), self.ring(3, 8, grid))
 
         numbers = [3, 8, -4, 6, 5, 0, 11]
         print(self.areas([Square(3), Square(4)]), self.legs([Bird(), Dog(), Dog()]))
@@ -378,6 +412,7 @@ Main:
         print(Account(-95).tenth(), Account(95).tenth())
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
+        print(self.blurred(5, "abcdefghijklm".bytes()), self.blurred(6, "nopqrstuvwxyz".bytes()))
         for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
             print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
         print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
@@ -389,6 +424,7 @@ Main:
         print(table.cells)
         print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
+        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum())
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
@@ -459,7 +495,39 @@ Main:
             sum = sum * 5 + values[i]
         return sum
 
-    # The steps are data of the program.
+    # It knows the best element so far from the round that chose it.
+    oldest(start=int, ages=[int]) -> int:
+        best = start
+        for i in range(start + 1, length(ages)):
+            if ages[i] * 2 > ages[best] * 2:
+                best = i
+        return best
+
+    # Nine neighbours in a row of bytes, and ten weights that are data of the program.
+    blurred(middle=int, cells=[u8]) -> int:
+        sum = 0
+        for down in range(-1, 2):
+            for right in range(-1, 2):
+                sum += int(cells[middle + down * 4 + right])
+        for weight in [3, 1, 4, 1, 5, 9, 2, 6, 5, 3]:
+            sum = sum * weight % 1009
+        return sum
+
+    # The last element is a neighbour of the first.
+    ring(rows=int, size=int, values=[int]) -> int:
+        sum = 0
+        for row in range(rows):
+            for i in range(size):
+                left = i - 1 if i > 0 else size - 1
+                right = i + 1
+                if right == size:
+                    right = 0
+                sum = sum * 3 + values[row * size + left] - values[row * size + right]
+                if i < 2 or i != size - 1:
+                    sum += values[row * size + i] / 2
+        return sum
+
+    # The steps become numbers.
     around(x=int, y=int) -> int:
         sum = 0
         for step in [(1, 0), (0, 1), (-1, 0), (0, -1)]:
