@@ -19,6 +19,7 @@ MapEntry:
     key = 8
     value = 16
     value_of_word = 8
+    size_of_words = 16
 
 # All bits: no position is as large as the mask.
 MapSlot:
@@ -135,7 +136,7 @@ extend Runtime:
             return self.find_text_entry(map, Memory.load_i64(key), hash)
         if kind == KeyKind.words:
             return self.find_words_entry(map, key, hash)
-        return self.find_word_entry(map, self.key_word(description, key), hash)
+        return self.find_word_entry(map, self.key_word(description, key), hash, self.entry_size(map))
 
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
@@ -205,7 +206,7 @@ extend Runtime:
         return 0
 
     # The same where keys take a word. The highest bit of the hash does not matter.
-    find_word_entry(map=int, key=int, hash=int) -> int:
+    find_word_entry(map=int, key=int, hash=int, entry_size=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
         if slots == 0:
             return 0
@@ -216,7 +217,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * entry_size
                 if Memory.load_i64(entry) == key:
                     return entry
             at = at + 1 & mask
@@ -409,8 +410,8 @@ extend Runtime:
     rt_map_find(map=int, key=int) -> int:
         return self.find_entry(map, key, self.hash_key(map, key))
 
-    rt_map_find_word(map=int, key=int) -> int:
-        return self.find_word_entry(map, key, self.spread_word(key))
+    rt_map_find_word(map=int, key=int, entry_size=int) -> int:
+        return self.find_word_entry(map, key, self.spread_word(key), entry_size)
 
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
@@ -439,7 +440,7 @@ extend Runtime:
 
     # The same where the value takes a word.
     rt_map_entry_word(map=int, key=int, default=int) -> int:
-        entry = self.rt_map_find_word(map, key)
+        entry = self.rt_map_find_word(map, key, MapEntry.size_of_words)
         if entry == 0:
             return self.new_value_of_word(map, key, default)
         return entry + MapEntry.value_of_word
@@ -456,7 +457,7 @@ extend Runtime:
     # The address of the value, which is all zeros when the key was not there.
     rt_map_place_word(map=int, key=int) -> int:
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash)
+        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
         if entry != 0:
             return entry + MapEntry.value_of_word
         return self.new_place(map, key, hash)
@@ -517,7 +518,7 @@ extend Runtime:
     # Whether the key was there. Neither it nor its value needs a release.
     rt_map_remove_word(map=int, key=int) -> bool:
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash)
+        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
         if entry == 0:
             return false
         self.take_out(map, entry, hash)

@@ -60,7 +60,7 @@ enum class BuiltinOperation : uint8_t {
   // Maps.
   MapNew,         // -> map (owned)
   MapLength,      // map -> int
-  MapSet,         // map, key* (borrowed when `integer` is 1), value*
+  MapSet,         // map, key* (borrowed when `integer` is 1), value* (when `target` is 1)
   MapGet,         // map, key -> null(value) (owned; borrowed when `integer` is 1)
   MapRemove,      // map, key -> bool
   MapHas,         // map, key -> bool

@@ -89,7 +89,13 @@ bool takesOperand(const IrProgram& program, const IrNode& node, size_t position)
   bool isSwitched = node.integer == 1;
   if (node.builtin == BuiltinOperation::CopyValue) return isSwitched;
   if (facts.loan == OperationLoan::Key && position == 1 && isSwitched) return false;
+  if (position == 2 && borrowsValue(node)) return false;
   return (facts.takes >> std::min<size_t>(position, 7) & 1) != 0;
+}
+
+bool borrowsValue(const IrNode& node) {
+  return node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::MapSet &&
+         node.target == 1;
 }
 
 bool lendsResult(const IrNode& node) {

@@ -376,6 +376,8 @@ Id<IrString> internIrString(IrProgram& program, Text text);
 bool isOwnedParameter(const IrFunction& function, size_t position);
 /// The node takes over the reference that the operand at the position holds.
 bool takesOperand(const IrProgram& program, const IrNode& node, size_t position);
+/// The node puts a record into a map that somebody else keeps.
+bool borrowsValue(const IrNode& node);
 /// The result is an element that its container keeps.
 bool lendsResult(const IrNode& node);
 

@@ -38,6 +38,26 @@ void walkBlock(EmptyLocals& search, int32_t block, LocationBits& empty, bool rem
   }
 }
 
+/// The local that a test at the end of `from` has found to be null when control comes to `to`.
+Id<IrLocal> nullOnEdge(const ReferenceState& state, int32_t from, int32_t to) {
+  Id<IrNode> last = irBlockNodes(state.program, state.currentFunction, from).back();
+  const IrNode& branch = state.program.nodes[last];
+  if (branch.kind != IrNodeKind::Branch || branch.elseBlock != to || branch.thenBlock == to)
+    return {};
+  Id<IrNode> test = findSoleDefinition(state, irOperand(state.program, last, 0));
+  if (!test || state.program.nodes[test].kind != IrNodeKind::HasValue ||
+      state.nodeBlock[test] != from) {
+    return {};
+  }
+  Id<IrLocal> local = irOperand(state.program, test, 0);
+  bool isOld =
+      std::ranges::any_of(state.localDefinitions[size_t(local.index)], [&](Id<IrNode> definition) {
+        return state.nodeBlock[definition] == from &&
+               state.nodePosition[definition] > state.nodePosition[test];
+      });
+  return isOld ? Id<IrLocal>{} : local;
+}
+
 /// Constants are not counted.
 bool holdsOnlyConstants(const ReferenceState& state, Id<IrLocal> local) {
   constexpr size_t mostLocals = 8;
@@ -97,7 +117,12 @@ void removeReleasesOfNothing(ReferenceState& state) {
   auto atStart = [&](int32_t block) {
     LocationBits empty = all;
     for (int32_t from : state.predecessors[size_t(block)]) {
-      for (size_t i = 0; i < words; i++) empty[i] &= search.atEnd[size_t(from)][i];
+      LocationBits before = search.atEnd[size_t(from)];
+      Id<IrLocal> local = nullOnEdge(state, from, block);
+      if (local && search.numberOf[size_t(local.index)] >= 0) {
+        setBit(before, search.numberOf[size_t(local.index)]);
+      }
+      for (size_t i = 0; i < words; i++) empty[i] &= before[i];
     }
     return empty;
   };

@@ -5,6 +5,7 @@
 #include "iropt/borrowed_variables.h"
 #include "iropt/exchanged_values.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/lent_records.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
 #include "iropt/shifted_elements.h"
@@ -398,6 +399,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   }
   moveExchangedValues(state);
   moveShiftedElements(state);
+  lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);

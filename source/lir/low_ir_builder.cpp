@@ -240,10 +240,12 @@ void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id
   module.nodes[node].code = 4;
 }
 
-void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount) {
+void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount,
+             uint8_t types) {
   if (byteCount < 1) return;
   Id<LirNode> node = lirNewNode(module, LirOpKind::Copy, LirValueType::None, destination, source);
   module.nodes[node].immediate = byteCount;
+  module.nodes[node].code = types;
 }
 
 void lirFill(LowIrModule& module, Id<LirNode> destination, int64_t byteCount, uint8_t value) {

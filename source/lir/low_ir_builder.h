@@ -90,7 +90,8 @@ void lirHeaderStore(LowIrModule& module, LirValueType type, Id<LirNode> value, I
 Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address);
 void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
 /// Nothing when the byte count is below 1; the same for `lirFill`.
-void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount);
+void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount,
+             uint8_t types = 0);
 void lirFill(LowIrModule& module, Id<LirNode> destination, int64_t byteCount, uint8_t value);
 /// The pointer itself when the offset is 0.
 Id<LirNode> lirAddOffset(LowIrModule& module, Id<LirNode> pointer, int64_t offset);

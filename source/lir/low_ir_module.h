@@ -111,9 +111,11 @@ enum class LirOpKind : uint8_t {
   StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
                   // the entry block, behind the parameters
   Load,           // from address a. `code` 1: marked, the header word of an object; 4: `isTyped`
-  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`; 8:
-                  // `isAppend`
-  Copy,           // `immediate` bytes (1 or more) from address b to address a
+  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`; from
+                  // 8 on, that of the copy it is a part of, times 8
+                  // `immediate` 1: `isAppend`
+  Copy,           // `immediate` bytes (1 or more) from address b to address a. `code`: a bit for
+                  // each `LirValueType` of which typed loads may read them; 0: unknown
   Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
   Offset,         // pointer a plus the 64-bit integer b
   Add,            // integers a and b, both of the node's type, up to `ArithmeticShiftRight`
@@ -553,9 +555,16 @@ constexpr bool isHeaderStore(const LirNode& store) { return store.code == 3; }
 /// Of a load or store: whether no typed one of another type reads or writes the same place while it
 /// holds this value.
 constexpr bool isTyped(const LirNode& access) { return access.code == 4; }
+/// A bit for each `LirValueType` of which typed loads may read what a store or copy writes; that of
+/// `None` when all may.
+constexpr uint8_t writtenTypes(const LirNode& write) {
+  if (isTyped(write) && write.kind == LirOpKind::Store) return uint8_t(1 << int(write.type));
+  int types = write.kind == LirOpKind::Store ? write.code >> 3 : write.code;
+  return uint8_t(types != 0 ? types : 1 << int(LirValueType::None));
+}
 /// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
 /// buffer.
-constexpr bool isAppend(const LirNode& store) { return store.code == 8; }
+constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }
 /// Whether a signed division or remainder divides no negative number.
 constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {

@@ -140,7 +140,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapRemoveWord, {"rt_map_remove_word", {Object, Int64}, Int8}},
     {F::MapTakeOut, {"rt_map_take_out", {Object, Address}}},
     {F::MapFind, {"rt_map_find", {Object, Address}, Address}},
-    {F::MapFindWord, {"rt_map_find_word", {Object, Int64}, Address}},
+    {F::MapFindWord, {"rt_map_find_word", {Object, Int64, Int64}, Address}},
     {F::MapFindText, {"rt_map_find_text", {Object, String}, Address}},
     {F::MapFindWords, {"rt_map_find_words", {Object, Address}, Address}},
     {F::MapKeys, {"rt_map_keys", {Object}, Object}},

@@ -73,6 +73,7 @@ constexpr std::string_view writePrefix = "rt_write.";
 constexpr std::string_view readPrefix = "rt_read.";
 constexpr std::string_view retainPrefix = "rt_retain.";
 constexpr std::string_view releasePrefix = "rt_release.";
+constexpr std::string_view replacePrefix = "rt_replace.";
 constexpr std::string_view clonePrefix = "rt_clone.";
 constexpr std::string_view detachPrefix = "rt_detach.";
 constexpr std::string_view marshalPrefix = "rt_marshal.";

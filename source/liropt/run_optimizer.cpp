@@ -127,7 +127,7 @@ MemoryWrites findWrites(LirOptimizer& optimizer) {
       if (node.kind == LirOpKind::Store) {
         if (!writesOutside(optimizer, node.b)) continue;
         all.isUnknown |= isMarked(node);
-        all.types |= uint8_t(1 << int(isTyped(node) ? node.type : LirValueType::None));
+        all.types |= writtenTypes(node);
       } else if ((!callee || callee != optimizer.function) && hasSideEffect(optimizer, id)) {
         MemoryWrites writes = writesOf(optimizer, id);
         all.isUnknown |= writes.isUnknown;

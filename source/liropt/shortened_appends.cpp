@@ -471,7 +471,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
     type = nodeAt(writer.optimizer, element).type;
   }
   lirStore(module, type, element, writer.behind(data, bytes));
-  nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).code = 8;
+  nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).immediate = 1;
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);

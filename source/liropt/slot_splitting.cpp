@@ -309,7 +309,9 @@ struct Rewriter {
     Id<LirNode> split = state.splitSlot(node.a) != nullptr ? node.a : node.b;
     for (const Field& field : copiedFields(state, *state.find(split), node.immediate)) {
       Id<LirNode> value = append(LirOpKind::Load, field.type, addressOf(node.b, field.offset));
-      append(LirOpKind::Store, field.type, value, addressOf(node.a, field.offset));
+      Id<LirNode> target = addressOf(node.a, field.offset);
+      Id<LirNode> store = append(LirOpKind::Store, field.type, value, target);
+      module().nodes[store].code = node.code << 3;
     }
   }
   void rewrite(Id<LirNode> id) {

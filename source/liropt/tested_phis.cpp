@@ -118,10 +118,10 @@ bool canLeadPast(const Search& search, int from, int target) {
          last.target != search.block(target) && last.falseTarget != search.block(target);
 }
 
-bool isWorthwhile(const Search& search, const PhiTest& test) {
-  return test.branch && !search.isLoopHeader(test.block) &&
-         std::ranges::any_of(search.predecessors(test.block), [&](int from) {
-           return canLeadPast(search, from, knownTarget(search, test, from));
+/// Some block that leads here brings the outcome along.
+bool isDecidedBefore(const Search& search, const PhiTest& test) {
+  return test.branch && std::ranges::any_of(search.predecessors(test.block), [&](int from) {
+           return knownTarget(search, test, from) >= 0;
          });
 }
 
@@ -210,8 +210,11 @@ bool leadAllPast(Search& search, const PhiTest& test) {
   const LirNode& branch = search.node(test.branch);
   const int targets[] = {search.positionOf(branch.target), search.positionOf(branch.falseTarget)};
   auto isOutdated = [&](int block) { return search.isOutdated[size_t(block)] != 0; };
-  if (isOutdated(test.block) || std::ranges::any_of(targets, isOutdated) ||
-      !canSeparateUses(search, test)) {
+  bool canLead = std::ranges::any_of(search.predecessors(test.block), [&](int from) {
+    return canLeadPast(search, from, knownTarget(search, test, from));
+  });
+  if (!canLead || search.isLoopHeader(test.block) || isOutdated(test.block) ||
+      std::ranges::any_of(targets, isOutdated) || !canSeparateUses(search, test)) {
     return false;
   }
   for (int target : targets) separateUses(search, test, target);
@@ -230,16 +233,17 @@ bool leadAllPast(Search& search, const PhiTest& test) {
 
 /// Leads ways past the tests whose outcome they bring along.
 bool leadPastTests(LirOptimizer& optimizer) {
-  Search search{optimizer, computeDominators(optimizer)};
+  Search search{optimizer};
   std::vector<PhiTest> tests;
   for (int position = 1; position < optimizer.graph.size(); position++) {
     PhiTest test = phiTestAt(search, position);
-    if (!isWorthwhile(search, test)) continue;
+    if (!isDecidedBefore(search, test)) continue;
     for (Id<LirNode> phi : test.phis) search.values.add(phi, {position});
     if (test.compare) search.values.add(test.compare, {position});
     tests.push_back(std::move(test));
   }
   if (tests.empty()) return false;
+  search.tree = computeDominators(optimizer);
   collectUses(search);
   search.isOutdated.resize(optimizer.graph.blocks.size());
   bool changed = false;

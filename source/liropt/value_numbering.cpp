@@ -117,8 +117,9 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
     } else if (node.kind == LirOpKind::Store) {
       forgetChanged(optimizer, id, known);
       MemoryAccess store = accessOf(optimizer, node);
-      store.isMarked = store.isHeaderStore = store.isAppend =
-          false;  // the next ordinary store may write there, too
+      store.isMarked = store.isHeaderStore = false;  // the next ordinary store may write there, too
+      store.written = 0;
+      store.isAppend = false;
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else if (isMapSearch(optimizer, id)) {
       auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
@@ -156,6 +157,12 @@ void keepSteady(const LirOptimizer& optimizer, const NaturalLoop& loop,
       forgetChanged(optimizer, id, known);
     }
   }
+}
+
+/// Whether the load may read values of the types, whose bits are those of `writtenTypes`.
+bool isReadBy(const MemoryAccess& load, uint8_t types) {
+  int read = load.isTyped ? 1 << int(load.type) | 1 << int(LirValueType::None) : 0xff;
+  return (types & read) != 0;
 }
 
 /// The stack slot in which the address lies, at any distance from its start; none for others.
@@ -223,12 +230,13 @@ bool numberValues(LirOptimizer& optimizer) {
 
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
   bool isStore = node.kind == LirOpKind::Store;
-  return {splitAddress(optimizer, isStore ? node.b : node.a),
-          node.type,
-          isMarked(node),
-          isTyped(node),
-          isStore && isHeaderStore(node),
-          isStore && isAppend(node)};
+  return {.address = splitAddress(optimizer, isStore ? node.b : node.a),
+          .type = node.type,
+          .isMarked = isMarked(node),
+          .isTyped = isTyped(node),
+          .written = isStore ? writtenTypes(node) : uint8_t(0),
+          .isHeaderStore = isStore && isHeaderStore(node),
+          .isAppend = isStore && isAppend(node)};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
@@ -241,7 +249,7 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   if (load.isMarked && !store.isMarked) return false;
   // These are counts: a header has one address, that of its buffer, which only the library changes.
   if (store.isHeaderStore && (load.isTyped || load.type == LirValueType::Pointer)) return false;
-  if (load.isTyped && store.isTyped && load.type != store.type) return false;
+  if (!isReadBy(load, store.written)) return false;
   if (store.isAppend && load.isTyped && !mayBeElement(optimizer, from.base)) return false;
   Id<LirNode> toSlot = slotOf(optimizer, to.base);
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
@@ -272,8 +280,7 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   }
   MemoryWrites writes = writesOf(optimizer, writer);
   if (writes.isUnknown || load.isMarked) return writes.isUnknown;
-  int reached = load.isTyped ? 1 << int(load.type) | 1 << int(LirValueType::None) : 0xff;
-  return (writes.types & reached) != 0;
+  return isReadBy(load, writes.types);
 }
 
 MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -285,8 +292,10 @@ MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> id) {
       const FunctionFacts& facts = optimizer.facts[callee];
       return facts.isPure ? MemoryWrites{.isUnknown = false} : facts.writes;
     }
-    case LirOpKind::CallIndirect:
     case LirOpKind::Copy:
+      return node.code != 0 ? MemoryWrites{.isUnknown = false, .types = writtenTypes(node)}
+                            : MemoryWrites{};
+    case LirOpKind::CallIndirect:
     case LirOpKind::Fill: return {};
     case LirOpKind::Intrinsic:
       return {.isUnknown = intrinsicEffect(node) == LirIntrinsicEffect::Acts};

@@ -18,6 +18,7 @@ enum class TargetAbi : uint8_t;
 struct TypeLayoutCache {
   Map<Id<Type>, int64_t> sizes;
   Map<Id<Type>, int64_t> alignments;
+  Map<Id<Type>, uint8_t> valueTypes;
   Map<Id<Type>, std::vector<int64_t>> fieldOffsets;
   Map<Id<Type>, std::vector<int64_t>> extendedLayouts;
 };

@@ -48,20 +48,29 @@ MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWord,
   return {slot, forOther};
 }
 
-/// The entry of the key, or 0.
-Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
-  Id<Type> type = state.context.types[operandType(state, node, 0)].first;
-  bool hasWords = keyKindOf(state, type) == KeyKind::Words;
-  MapKey key = mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
-                      hasWords ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
-  return callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
-}
+int64_t inWholeWords(int64_t size) { return (size + wordSize - 1) / wordSize * wordSize; }
 
 /// From the start of an entry, which begins with the hash unless the key takes a word.
 int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
   Id<Type> key = state.context.types[map].first;
   if (isWordKey(keyKindOf(state, key))) return wordSize;
-  return wordSize + (typeSizeOf(state, key) + wordSize - 1) / wordSize * wordSize;
+  return wordSize + inWholeWords(typeSizeOf(state, key));
+}
+
+/// The entry of the key, or 0.
+Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
+  Id<Type> map = operandType(state, node, 0);
+  const Type type = state.context.types[map];
+  KeyKind kind = keyKindOf(state, type.first);
+  MapKey key =
+      mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
+             kind == KeyKind::Words ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
+  std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
+  if (isWordKey(kind)) {
+    int64_t entrySize = mapValueOffset(state, map) + inWholeWords(typeSizeOf(state, type.second));
+    arguments.push_back(constInt64(state, entrySize));
+  }
+  return callRuntimeFunction(state, key.function, arguments);
 }
 
 /// Whether values and keys of the map take a word each, so that an entry can be made at once.
@@ -100,14 +109,19 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
         mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
-    // The old value ends last, since its own code may use the map.
-    Id<LirNode> old = newValueSlot(state, type.second);
-    copyValue(state, old, place, type.second);
-    copyValue(state, place, value, type.second);
-    releaseValueAt(state, type.second, old);
+    if (borrowsValue(node)) {
+      replaceByLentValue(state, type.second, place, value);
+    } else {
+      // The old value ends last, since its own code may use the map.
+      Id<LirNode> old = newValueSlot(state, type.second);
+      copyValue(state, old, place, type.second);
+      copyValue(state, place, value, type.second);
+      releaseValueAt(state, type.second, old);
+    }
     if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
     return;
   }
+  if (borrowsValue(node)) retainValueAt(state, type.second, value);
   callRuntimeFunction(
       state, node.integer == 1 ? RuntimeFunction::MapSetBorrowedKey : RuntimeFunction::MapSet,
       {operandValue(state, node, 0), operandSlot(state, node, 1), value});

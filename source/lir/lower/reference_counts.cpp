@@ -45,7 +45,40 @@ void changeCountAt(CodegenState& state, Id<Type> type, Id<LirNode> address, RefC
   lirCallFunction(state.module, getPartsHelper(state, type, change), {address});
 }
 
+/// Changes the counts of one value where another one at its place has other references.
+void changeCountWhereDifferent(CodegenState& state, Id<Type> type, Id<LirNode> address,
+                               Id<LirNode> other, RefCountChange change) {
+  if (!needsRefCounting(state, type)) return;
+  if (typeKindOf(state.context, type) == TypeKind::Struct) {
+    std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+    for (size_t i = 0; i < members.size(); i++) {
+      changeCountWhereDifferent(state, members[i], fieldAddress(state, type, address, i),
+                                fieldAddress(state, type, other, i), change);
+    }
+  } else if (isObjectPointerType(state, type)) {
+    Id<LirNode> isDifferent = lirIntCompare(state.module, LirCompareCode::NotEqual,
+                                            loadPointer(state, address), loadPointer(state, other));
+    branchOn(state.module, isDifferent, [&] { changeCountAt(state, type, address, change); });
+  } else {
+    changeCountAt(state, type, address, change);
+  }
+}
+
 }  // namespace
+
+void replaceByLentValue(CodegenState& state, Id<Type> type, Id<LirNode> place, Id<LirNode> value) {
+  Id<LirFunction> helper = getTypeHelper(state, replacePrefix, type, {Pointer, Pointer}, None, [&] {
+    Id<LirNode> target = lirParam(state.module, 0, Pointer);
+    Id<LirNode> lent = lirParam(state.module, 1, Pointer);
+    Id<LirNode> old = newValueSlot(state, type);
+    copyValue(state, old, target, type);
+    changeCountWhereDifferent(state, type, lent, old, RefCountChange::Retain);
+    copyValue(state, target, lent, type);
+    // Old values end last, since their own code may use the place.
+    changeCountWhereDifferent(state, type, old, lent, RefCountChange::Release);
+  });
+  lirCallFunction(state.module, helper, {place, value});
+}
 
 void retainValueAt(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   changeCountAt(state, type, address, RefCountChange::Retain);

@@ -94,6 +94,20 @@ int64_t computeAlignment(CodegenState& state, Id<Type> id) {
   }
 }
 
+uint8_t computeValueTypes(CodegenState& state, Id<Type> id) {
+  if (LirValueType scalar = lirTypeOf(state, id); scalar != None) return uint8_t(1 << int(scalar));
+  const Type& type = state.context.types[id];
+  if (type.kind == TypeKind::Array) return valueTypesOf(state, type.first);
+  if (type.kind != TypeKind::Struct) return 0;
+  uint8_t all = 0;
+  for (Id<Member> member : membersOf(state, id)) {
+    uint8_t types = valueTypesOf(state, state.context.members[member].type);
+    if (types == 0) return 0;
+    all |= types;
+  }
+  return all;
+}
+
 std::vector<int64_t> computeExtendedLayout(CodegenState& state, Id<Type> type) {
   if (isBoxedRecordType(state, type)) {
     std::span<const int64_t> inner = extendedFieldLayout(state, structTypeOf(state.context, type));
@@ -150,6 +164,10 @@ int64_t typeSizeOf(CodegenState& state, Id<Type> type) {
 
 int64_t typeAlignmentOf(CodegenState& state, Id<Type> type) {
   return type ? memoised(state, state.layout.alignments, type, computeAlignment) : 1;
+}
+
+uint8_t valueTypesOf(CodegenState& state, Id<Type> type) {
+  return type ? memoised(state, state.layout.valueTypes, type, computeValueTypes) : 0;
 }
 
 LirValueType lirTypeOf(const CodegenState& state, Id<Type> id) {

@@ -15,6 +15,10 @@ int64_t typeAlignmentOf(CodegenState& state, Id<Type> type);
 /// `None` for aggregates and for types without a value.
 LirValueType lirTypeOf(const CodegenState& state, Id<Type> type);
 
+/// A bit for each `LirValueType` that a value of the type consists of; 0 when its memory may hold
+/// one or the other.
+uint8_t valueTypesOf(CodegenState& state, Id<Type> type);
+
 // Fields of a struct, from its start, and of an object, from its header
 
 std::span<const int64_t> fieldOffsets(CodegenState& state, Id<Type> type);

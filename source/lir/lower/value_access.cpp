@@ -93,14 +93,15 @@ Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> typ
 void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type) {
   LirValueType scalar = lirTypeOf(state, type);
   if (scalar == None) {
-    return lirCopy(state.module, destination, source, typeSizeOf(state, type));
+    return lirCopy(state.module, destination, source, typeSizeOf(state, type),
+                   valueTypesOf(state, type));
   }
   lirTypedStore(state.module, scalar, lirTypedLoad(state.module, scalar, source), destination);
 }
 
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {
   if (valueClass(state, type) == ValueClass::Address) {
-    if (value != address) lirCopy(state.module, address, value, typeSizeOf(state, type));
+    if (value != address) copyValue(state, address, value, type);
     return;
   }
   lirStore(state.module, valueClassType(state, type), value, address);

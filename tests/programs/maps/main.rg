@@ -25,6 +25,14 @@ Guest:
     destroy():
         print(self.name, "leaves")
 
+Team:
+    public name = ""
+    public size = 0
+    public leader = &Guest("nobody")
+    init(name=string, leader=&Guest):
+        self.name = name
+        self.leader = leader
+
 Maps:
     words():
         squares = [int: int]
@@ -150,6 +158,32 @@ Maps:
         guests.clear()
         print(length(guests), 0 in guests, length(same))
 
+    # Records come out as copies, change, and go back or elsewhere.
+    put_back():
+        teams = [1: Team("red", &Guest("Ann")), 2: Team("blue", &Guest("Bob"))]
+        team = teams[1]
+        team.size += 2
+        teams[1] = team
+        teams[2] = team
+        teams[3] = team
+        if second := teams.get(2):
+            if third := teams.get(3):
+                second.size += 1
+                third.size += 10
+                second.leader = &Guest("Cid")
+                teams[3] = second
+                teams[2] = third
+                teams[2] = second
+        for number, other in teams.entries():
+            print(number, other.name, other.size)
+        names = [string: Team]
+        names["a"] = team
+        names["b"] = team
+        team.leader = &Guest("Dan")
+        names["a"] = team
+        teams.clear()
+        print("cleared", length(names))
+
     # One search is enough, unless the map changes in between.
     repeated_searches(words=[string]) -> string:
         counts = [string: int]
@@ -180,6 +214,7 @@ Main:
         Maps.queue()
         Maps.short_keys()
         Maps.zero()
+        Maps.put_back()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))
         many = [string: int]
