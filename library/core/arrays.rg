@@ -22,12 +22,22 @@ extend Runtime:
             for i in range(count):
                 Machine.call_function_1(retain, first + i * size)
 
+    # An object that others hold, too, needs no call.
     rt_array_release(description=int, first=int, count=int):
         release = Memory.load_i64(description + TypeDescription.release)
         if release != 0:
-            size = Memory.load_i64(description + TypeDescription.size)
-            for i in range(count):
-                Machine.call_function_1(release, first + i * size)
+            words = Memory.load_i64(description + TypeDescription.counted_words)
+            value = first
+            for _ in range(count):
+                if words == 0:
+                    Machine.call_function_1(release, value)
+                rest = words
+                while rest != 0:
+                    object = Memory.load_i64(value - 8 + (rest & 255) * 8)
+                    if self.drop_reference(object):
+                        self.end_object(object)
+                    rest = rest >> 8 & 0xffffffffffffff
+                value += Memory.load_i64(description + TypeDescription.size)
 
     rt_array_fill(description=int, first=int, count=int, value=int):
         size = Memory.load_i64(description + TypeDescription.size)

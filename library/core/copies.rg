@@ -70,5 +70,5 @@ extend Runtime:
         if detach != 0:
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    Machine.call_function_1(detach, self.rt_map_entry_value(map, i))
+                    Machine.call_function_1(detach, self.entry_value(map, i))
         return map

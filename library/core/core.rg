@@ -163,7 +163,7 @@ TypeDescription:
     key_kind = 56
     row_kind = 57
     order_text = 60  # where a record has the text that it is ordered by, or -1
-    is_reference = 64
+    counted_words = 64  # a byte for each place that holds a counted object: its distance in words, plus 1; or 0
     write = 72  # these two only where values travel between the threads of a page
     read = 80
 

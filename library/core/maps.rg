@@ -587,16 +587,16 @@ extend Runtime:
         return list
 
     rt_map_entry_used(map=int, position=int) -> bool:
-        return Memory.load_i64(self.entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
+        return Memory.load_i64(self.rt_map_entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
 
-    entry_at(map=int, position=int) -> int:
+    rt_map_entry_at(map=int, position=int) -> int:
         return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
 
-    rt_map_entry_key(map=int, position=int) -> int:
-        return self.entry_at(map, position) + self.key_offset(map)
+    entry_key(map=int, position=int) -> int:
+        return self.rt_map_entry_at(map, position) + self.key_offset(map)
 
-    rt_map_entry_value(map=int, position=int) -> int:
-        return self.entry_at(map, position) + self.value_offset(map)
+    entry_value(map=int, position=int) -> int:
+        return self.rt_map_entry_at(map, position) + self.value_offset(map)
 
     # The number of the first entry.
     rt_map_start(map=int) -> int:
@@ -652,7 +652,7 @@ extend Runtime:
         size = self.entry_size(map)
         for i in range(Memory.load_i64(map + MapObject.bound)):
             if self.rt_map_entry_used(map, i):
-                entry = self.entry_at(map, i)
+                entry = self.rt_map_entry_at(map, i)
                 Memory.copy_memory(self.add_entry(copy, Memory.load_i64(entry), self.entry_hash(map, entry)), entry, size)
         return copy
 
@@ -679,12 +679,12 @@ extend Runtime:
         i = 0
         while i < Memory.load_i64(left + MapObject.bound):
             if self.rt_map_entry_used(left, i):
-                key = self.rt_map_entry_key(left, i)
+                key = self.entry_key(left, i)
                 entry = self.find_entry(right, key, self.hash_key(right, key))
                 if entry == 0:
                     return false
                 other = entry + self.value_offset(right)
-                if Machine.call_function_2(equals, self.rt_map_entry_value(left, i), other) == 0:
+                if Machine.call_function_2(equals, self.entry_value(left, i), other) == 0:
                     return false
                 if self.rt_map_end(left) != end:
                     return self.rt_map_equals(left, right)

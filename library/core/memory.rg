@@ -22,16 +22,19 @@ extend Runtime:
                 Memory.store_64(object, Memory.load_i64(object) + 1)
 
     rt_release(object=int):
+        if self.drop_reference(object):
+            self.end_object(object)
+
+    # Whether that was the last one.
+    drop_reference(object=int) -> bool:
+        if object == 0:
+            return false
         when comptime.extra_pass:
-            if object != 0 and Memory.load_i64(object) < Object.count_of_constants:
-                if Atomic.add(object, -1) == 1:
-                    self.end_object(object)
+            return Memory.load_i64(object) < Object.count_of_constants and Atomic.add(object, -1) == 1
         else:
-            if object != 0:
-                count = Memory.load_i64(object) - 1
-                Memory.store_64(object, count)
-                if count == 0:
-                    self.end_object(object)
+            count = Memory.load_i64(object) - 1
+            Memory.store_64(object, count)
+            return count == 0
 
     # The negative count lets the object's own code hold and drop it once more while it ends.
     end_object(object=int):

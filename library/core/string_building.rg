@@ -111,6 +111,21 @@ extend Runtime:
             Memory.store_64(text + TextObject.size, size + added)
             Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + 1)
 
+    # Puts an empty text into the place, where texts grow. Nobody else may hold the old one: then it stays with
+    # its room, unless it has grown large.
+    rt_string_renew(place=int):
+        text = Memory.load_i64(place)
+        data = Memory.load_i64(text + TextObject.data)
+        capacity = Memory.load_i64(data - 8)
+        if Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0 and capacity > 0 and capacity < 0x1000:
+            Memory.store_64(data, 0)
+            Memory.store_64(text + TextObject.size, 0)
+            Memory.store_64(text + TextObject.count, 0)
+            Memory.store_64(text + TextObject.hash, 0)
+        else:
+            Memory.store_64(place, Machine.text_address(""))
+            self.rt_release(text)
+
     rt_string_append_int(place=int, value=int):
         self.append_digits(place, value, value < 0)
 

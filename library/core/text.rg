@@ -185,9 +185,9 @@ extend Runtime:
                 if written:
                     self.append_text(builder, ", ")
                 written = true
-                Machine.call_function_2(key_text, builder, self.rt_map_entry_key(map, position))
+                Machine.call_function_2(key_text, builder, self.entry_key(map, position))
                 self.append_text(builder, ": ")
-                Machine.call_function_2(value_text, builder, self.rt_map_entry_value(map, position))
+                Machine.call_function_2(value_text, builder, self.entry_value(map, position))
             position = self.place_after(map, position, number + 1)
             number = self.rt_map_entry_number(map, position)
         if not written:

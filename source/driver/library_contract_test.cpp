@@ -183,7 +183,7 @@ constexpr SharedConstant sharedConstants[] = {
     {"TypeDescription", "key_kind", TypeDescription::keyKind},
     {"TypeDescription", "row_kind", TypeDescription::rowKind},
     {"TypeDescription", "order_text", TypeDescription::orderText},
-    {"TypeDescription", "is_reference", TypeDescription::isReference},
+    {"TypeDescription", "counted_words", TypeDescription::countedWords},
     {"TypeDescription", "write", TypeDescription::write},
     {"TypeDescription", "read", TypeDescription::read},
     {"RowKind", "other", int64_t(RowKind::Other)},

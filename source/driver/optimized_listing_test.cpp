@@ -102,6 +102,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},
+           // A field is read once, whatever a choice has left in it.
+           {"Ball_move", "load f64", 36, 2},
            // Rounds without a call have a loop of their own, with a test of its own.
            {"Rows_search", "icmp slt", 6, 2},
            // One check before a copy of the loop without any.
@@ -116,8 +118,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_chain", "urem", 0, 1},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
-           // So is the place in it that an object keeps.
-           {"Scanner_number", "load i64", 12, 4},
+           // So is the place in it that an object keeps, and then each letter once in a round.
+           {"Scanner_number", "load i64", 12, 5},
+           {"Scanner_number", "load i8", 2, 1},
            {"Main_signs_of", "rt_string_equals", 2, 0},
            // Where something was taken out there is room, and the length stays in a register.
            {"Calculator_run", "rt_list_push", 3, 2},

@@ -45,8 +45,9 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Diary.read_two", "call Diary.next", "Entry view"},
       {"Walker.turned", "copy_retain", "self: Walker owned"},  // records that a function gives back
       {"Walks.go", "release", "Walker owned"},
-      {"Walks.extended", "retain", "string owned"},  // a text that grows from call to call
-      {"Drawer", "list_new", "list_init_inline"},    // a list inside its object
+      {"Walks.extended", "retain", "string owned"},     // a text that grows from call to call
+      {"Letters.end_word", "release", "string_renew"},  // one that is emptied and grows again
+      {"Drawer", "list_new", "list_init_inline"},       // a list inside its object
   };
   std::vector<std::string> before;
   for (const auto& c : cases) before.push_back(listing(c.function));

@@ -35,6 +35,7 @@ enum class BuiltinOperation : uint8_t {
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
   StringClear,         // &string
+  StringRenew,         // &string. Empties a text that will grow again; the optimiser makes it
   StringStartsWith,    // string, string -> bool
   StringEndsWith,      // string, string -> bool
   StringParseInt,      // string -> null(int)
@@ -69,8 +70,8 @@ enum class BuiltinOperation : uint8_t {
   MapClear,       // map
   MapShift,       // map -> int: see `lowerMapLoop`
   MapEntryUsed,   // map, position -> bool
-  MapEntryKey,    // map, position -> key (owned)
-  MapEntryValue,  // map, position -> value (owned)
+  MapEntryKey,    // map, position -> key (owned; borrowed when `integer` is 1)
+  MapEntryValue,  // map, position -> value (owned; borrowed when `integer` is 1)
   // Fixed-size arrays, always by address.
   ArrayFill,      // &array, value*
   ArrayContains,  // &array, value -> bool

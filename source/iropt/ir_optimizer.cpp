@@ -5,6 +5,7 @@
 #include "ir/function_summaries.h"
 #include "iropt/accessor_inlining.h"
 #include "iropt/parameter_ownership.h"
+#include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
 #include "support/side_column.h"
 
@@ -102,6 +103,7 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   state.nodeDeleted.growTo(program.nodes.size(), false);
   state.nodeMarks.growTo(program.nodes.size(), {});
   buildFunctionSummaries(state);
+  findGrowingFields(state);
   HolderFlow flow;
   findReleaseFreeFunctions(state, flow);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);

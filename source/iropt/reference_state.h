@@ -30,6 +30,7 @@ struct ReferenceState : AnalysisState {
   Map<Id<Type>, bool> plainReleases{};  // see `hasPlainRelease`
   Set<Id<Type>> weakTargets{};          // types of objects that weak references are made to
   bool usesWeakReferences = false;
+  Set<AbstractLocation> growingFields{};  // their texts are appended to
   SideColumn<IrNode, NodeMarks> nodeMarks{};
 
   // About the current function.

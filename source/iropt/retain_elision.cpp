@@ -8,6 +8,7 @@
 #include "iropt/lent_records.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
+#include "iropt/renewed_texts.h"
 #include "iropt/shifted_elements.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -375,6 +376,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   // Before references are handed on: a loop that keeps the best of its elements then makes one when
   // it finds a better one, and not for each element.
   for (Id<IrNode> copy : copies) elideRetain(search, copy, false);
+  for (Id<IrNode> loan : loans) elideRetain(search, loan, false);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) borrowVariable(state, flow, copy);
   }
@@ -401,6 +403,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
+  renewTexts(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

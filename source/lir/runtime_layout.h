@@ -98,7 +98,9 @@ struct TypeDescription {
   static constexpr int64_t keyKind = 56;      // u8, a `KeyKind`
   static constexpr int64_t rowKind = 57;      // u8, a `RowKind`
   static constexpr int64_t orderText = 60;    // i32, place of the text that orders a record, or -1
-  static constexpr int64_t isReference = 64;  // u8, 1 = values are object pointers
+  // A byte for each place in a value that holds a counted object: its distance in words, plus 1. All
+  // 0 when there are none, too many, or others than these.
+  static constexpr int64_t countedWords = 64;
   static constexpr int64_t write = 72;        // void(&value, writer); only with workers
   static constexpr int64_t read = 80;         // void(reader, &value); only with workers
   static constexpr int64_t plainSize = 72;

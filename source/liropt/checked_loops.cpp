@@ -5,7 +5,7 @@
 namespace rung {
 namespace {
 
-constexpr size_t maximumBlocks = 24;
+constexpr size_t maximumBlocks = 40;
 constexpr size_t maximumExits = 24;
 constexpr size_t maximumTests = 20;   // that the loop can do without
 constexpr int maximumIndexSteps = 6;  // from a counter to an index
@@ -543,17 +543,6 @@ bool sortExits(CheckedLoop& loop, int position) {
   return true;
 }
 
-/// The only way on in the loop; -1 when there are several.
-int nextInLoop(const CheckedLoop& loop, int position) {
-  int next = -1;
-  for (int successor : loop.optimizer.graph.successors[size_t(position)]) {
-    if (!loop.contains(successor)) continue;
-    if (next >= 0) return -1;
-    next = successor;
-  }
-  return next;
-}
-
 /// Whether the copy leaves out enough of its work. It always does when it then checks no index.
 bool isWorthCopy(const CheckedLoop& loop) {
   constexpr size_t nodesForTest = 20;
@@ -582,20 +571,13 @@ bool findTests(CheckedLoop& loop) {
       if (writes) loop.writers.push_back(id);
     }
   }
-  // As long as nothing but these tests can end the first round, what it loads can be loaded before.
-  std::vector<int> sorted;
-  auto isSorted = [&sorted](int block) {
-    return std::find(sorted.begin(), sorted.end(), block) != sorted.end();
-  };
-  int position = optimizer.blockPosition[loop.header];
-  while (position >= 0 && !isSorted(position) && loop.otherConditions.empty()) {
-    noteSteadyLoads(loop, position);
-    sorted.push_back(position);
+  for (int position : loop.natural.blocks) {
+    // As long as nothing but these tests can end the first round, what it always loads can be
+    // loaded before.
+    if (loop.otherConditions.empty() && loop.tree.dominates(position, loop.latch)) {
+      noteSteadyLoads(loop, position);
+    }
     if (!sortExits(loop, position)) return false;
-    position = nextInLoop(loop, position);
-  }
-  for (int other : loop.natural.blocks) {
-    if (!isSorted(other) && !sortExits(loop, other)) return false;
   }
   return isWorthCopy(loop);
 }

@@ -58,7 +58,15 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   if (!readsTexts(optimizer)) return false;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = mergeEqualValues(optimizer);
+  if (changed) {
+    simplifyToFixpoint(optimizer);
+    mergeEqualValues(optimizer);
+  }
   changed |= keepStoredValues(optimizer);
+  if (runPass(optimizer, "mergeEqualChoices", mergeEqualChoices, simplify)) {
+    changed = true;
+    mergeEqualValues(optimizer);
+  }
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(
           optimizer, "inlineTextReads",
@@ -173,6 +181,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
   runPass(optimizer, "orderSums", orderSums);
+  runPass(optimizer, "reloadForSearches", reloadForSearches);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

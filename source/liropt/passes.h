@@ -67,6 +67,9 @@ bool promoteStackSlots(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
+/// Lets the search for a letter read again what loops would have to keep for it alone. What merges
+/// equal loads undoes this.
+bool reloadForSearches(LirOptimizer& optimizer);
 /// Turns stack slots that are filled with constants and then only read into data of the program.
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
@@ -189,6 +192,9 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 /// Whether the function calls the library for letters of texts.
 bool readsTexts(LirOptimizer& optimizer);
+/// Replaces phis of letters by equal ones that always come before them. Equal values must have one
+/// node.
+bool mergeEqualChoices(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.
 bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);

@@ -99,6 +99,7 @@ void swapTests(LirOptimizer& optimizer, const TextTests& tests) {
   LirNode& slow = nodeAt(optimizer, tests.choice);
   (tests.isTrue ? slow.target : slow.falseTarget) = fast.falseTarget;
   fast.falseTarget = tests.inner;
+  slow.isSlowPath = true;
   replacePhiBlocks(optimizer, fast.target, tests.inner, tests.outer);
   replacePhiBlocks(optimizer, tests.wayOut, tests.outer, tests.inner);
   int reader = optimizer.blockPosition[fast.target];

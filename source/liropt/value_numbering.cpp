@@ -6,6 +6,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumKnownMemory = 48;
+constexpr size_t maximumJoins = 2000;
 /// Constants that are shared live from their first use to their last. A function with more of them,
 /// such as one with a long table, would have to keep them all.
 constexpr int64_t maximumSharedConstants = 4000;
@@ -67,7 +68,38 @@ std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> bl
 struct KnownMemory {
   MemoryAccess access;
   Id<LirNode> value{};
+  int join = -1;  // in place of a value: where ways with different ones meet
+
+  bool operator==(const KnownMemory&) const = default;
 };
+
+/// The ways to a block leave different values in the same place, which belongs to the program: for
+/// the lengths of lists there are better ways.
+struct MemoryJoin {
+  int block = 0;
+  std::vector<std::pair<int, KnownMemory>> ways{};  // from which block
+  Id<LirNode> phi{};                                // when a load needs it
+};
+
+struct LoadSearch {
+  LirOptimizer& optimizer;
+  std::vector<std::vector<KnownMemory>> known{};  // behind each block
+  std::vector<MemoryJoin> joins{};
+};
+
+Id<LirNode> valueOf(LoadSearch& search, const KnownMemory& memory) {
+  if (memory.join < 0) return memory.value;
+  LirOptimizer& optimizer = search.optimizer;
+  auto join = size_t(memory.join);
+  if (search.joins[join].phi) return search.joins[join].phi;
+  Id<LirNode> phi = lirAppendNode(optimizer.module, LirOpKind::Phi, memory.access.type);
+  growNodeTables(optimizer);
+  search.joins[join].phi = phi;
+  for (const auto& [block, left] : search.joins[join].ways) {
+    addPhiIncoming(optimizer, phi, optimizer.graph.blocks[size_t(block)], valueOf(search, left));
+  }
+  return phi;
+}
 
 void forgetChanged(const LirOptimizer& optimizer, Id<LirNode> writer,
                    std::vector<KnownMemory>& known) {
@@ -94,8 +126,8 @@ bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> 
          std::ranges::equal(lirOperands(optimizer.module, a), lirOperands(optimizer.module, b));
 }
 
-void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
-                       std::vector<KnownMemory>& known) {
+void forwardBlockLoads(LoadSearch& search, Id<LirBlock> block, std::vector<KnownMemory>& known) {
+  LirOptimizer& optimizer = search.optimizer;
   auto remember = [&known](const MemoryAccess& access, Id<LirNode> value) {
     if (known.size() < maximumKnownMemory) known.push_back({access, value});
   };
@@ -110,7 +142,8 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
                memory.access.type == load.type;
       });
       if (same != known.end()) {
-        optimizer.replacement[id] = same->value;
+        Id<LirNode> value = valueOf(search, *same);
+        optimizer.replacement[id] = value;
       } else {
         remember(load, id);
       }
@@ -123,7 +156,7 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else if (isMapSearch(optimizer, id)) {
       auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
-        return isSameSearch(optimizer, memory.value, id);
+        return memory.value && isSameSearch(optimizer, memory.value, id);
       });
       if (same != known.end()) {
         optimizer.replacement[id] = same->value;
@@ -139,13 +172,35 @@ void forwardBlockLoads(LirOptimizer& optimizer, Id<LirBlock> block,
   }
 }
 
-/// Leaves only what is known on the other way, too.
-void keepCommon(std::vector<KnownMemory>& known, const std::vector<KnownMemory>& other) {
-  std::erase_if(known, [&other](const KnownMemory& memory) {
-    return std::none_of(other.begin(), other.end(), [&memory](const KnownMemory& same) {
-      return memory.value == same.value && memory.access == same.access;
-    });
-  });
+/// What is known in the block when control comes from any of the others.
+std::vector<KnownMemory> knownBehind(LoadSearch& search, const std::vector<int>& ways, int block,
+                                     bool canJoin) {
+  std::vector<KnownMemory> known;
+  std::vector<const KnownMemory*> left;  // by each way in the same place
+  for (const KnownMemory& memory : search.known[size_t(ways[0])]) {
+    left.clear();
+    for (int way : ways) {
+      const std::vector<KnownMemory>& there = search.known[size_t(way)];
+      auto found = std::find_if(there.begin(), there.end(), [&memory](const KnownMemory& same) {
+        return memory.access == same.access;
+      });
+      if (found == there.end()) break;
+      left.push_back(&*found);
+    }
+    if (left.size() < ways.size()) continue;
+    bool isSame = std::all_of(left.begin(), left.end(),
+                              [&memory](const KnownMemory* other) { return *other == memory; });
+    if (isSame) {
+      known.push_back(memory);
+    } else if (canJoin && memory.access.isTyped && search.joins.size() < maximumJoins) {
+      known.push_back({.access = memory.access, .join = int(search.joins.size())});
+      search.joins.push_back({.block = block});
+      for (size_t i = 0; i < ways.size(); i++) {
+        search.joins.back().ways.emplace_back(ways[i], *left[i]);
+      }
+    }
+  }
+  return known;
 }
 
 /// Leaves only what stays the same in all rounds of the loop.
@@ -319,28 +374,29 @@ bool removeRedundantLoads(LirOptimizer& optimizer) {
     loops = findLoops(optimizer, tree);
     for (size_t i = 0; i < loops.size(); i++) loopAt[size_t(loops[i].header)] = int(i);
   }
-  std::vector<std::vector<KnownMemory>> known(graph.blocks.size());
+  LoadSearch search{optimizer};
+  search.known.resize(graph.blocks.size());
   std::vector<uint8_t> visited(graph.blocks.size());
   for (int block : reversePostOrder(graph.successors)) {
-    std::vector<KnownMemory>& here = known[size_t(block)];
-    bool isFirst = true;
+    std::vector<KnownMemory>& here = search.known[size_t(block)];
+    int loop = loopAt[size_t(block)];
+    bool isKnown = true;
+    std::vector<int> ways;
     for (int before : graph.predecessors[size_t(block)]) {
-      if (!visited[size_t(before)]) {
-        // A way back into a loop, or into the middle of one.
-        if (loopAt[size_t(block)] >= 0 && tree.dominates(block, before)) continue;
-        here.clear();
-        isFirst = false;
-      } else if (std::exchange(isFirst, false)) {
-        here = known[size_t(before)];
+      if (visited[size_t(before)]) {
+        ways.push_back(before);
       } else {
-        keepCommon(here, known[size_t(before)]);
+        // A way back into a loop, or into the middle of one.
+        isKnown &= loop >= 0 && tree.dominates(block, before);
       }
     }
-    if (int loop = loopAt[size_t(block)]; loop >= 0) {
-      keepSteady(optimizer, loops[size_t(loop)], here);
-    }
-    forwardBlockLoads(optimizer, graph.blocks[size_t(block)], here);
+    if (isKnown && !ways.empty()) here = knownBehind(search, ways, block, loop < 0);
+    if (loop >= 0) keepSteady(optimizer, loops[size_t(loop)], here);
+    forwardBlockLoads(search, graph.blocks[size_t(block)], here);
     visited[size_t(block)] = 1;
+  }
+  for (const MemoryJoin& join : search.joins) {
+    if (join.phi) insertPhi(optimizer, graph.blocks[size_t(join.block)], join.phi);
   }
   return removeReplacedNodes(optimizer);
 }

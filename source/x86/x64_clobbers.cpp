@@ -127,6 +127,10 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
       if (isVariableRotation(plan, node)) return {integerBit(rcx), true};
+      if (Id<LirNode> truth = countedTruth(plan, node)) {
+        int forTruth = countForSecond(plan, truth);
+        return {takenBits(1 + forTruth), forTruth > 1};
+      }
       if (isLoadedByUser(plan, node.b)) {
         // The address may need the register of the result. While it is put together from two
         // registers, the result already holds the other operand.

@@ -75,9 +75,15 @@ void foldUpdate(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_
   plan.allocator.ties[store.a] = {other, {}};
 }
 
-/// Lets the branch compare what stands in memory.
+/// Lets the branch or choice compare what stands in memory.
 void foldCondition(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
-  auto isLoad = [&](Id<LirNode> value) { return isOwnLoad(plan, nodes, position, value); };
+  bool isBranch = plan.at(nodes[position]).kind == LirOpKind::ConditionalBranch;
+  auto isLoad = [&](Id<LirNode> value) {
+    // A choice has no register left for an index.
+    return isOwnLoad(plan, nodes, position, value) &&
+           (isBranch || plan.locations[plan.at(value).a].kind != LocationKind::Address ||
+            isImmediate(plan, plan.at(plan.at(value).a).b));
+  };
   Id<LirNode> condition = plan.at(nodes[position]).a;
   if (isLoad(condition)) return leaveToUser(plan, condition);
   LirNode& compare = plan.module.nodes[condition];
@@ -166,7 +172,37 @@ void foldRotation(FunctionPlan& plan, Id<LirNode> id) {
   }
 }
 
+/// Lets a sum add 1 when a truth value holds, without making a number of that.
+void foldCount(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
+  LirNode& sum = plan.module.nodes[nodes[position]];
+  if (sum.kind != LirOpKind::Add || sizeOf(sum.type) < 4 ||
+      plan.locations[nodes[position]].kind != LocationKind::Slot || isImmediate(plan, sum.b)) {
+    return;
+  }
+  auto isCount = [&plan](Id<LirNode> value) {
+    const LirNode& select = plan.at(value);
+    return select.kind == LirOpKind::Select && isTruthNumber(plan, select) &&
+           plan.at(select.b).immediate == 1 && plan.uses[value].count == 1 &&
+           plan.locations[value].kind == LocationKind::Slot &&
+           plan.locations[select.a].kind == LocationKind::Slot;
+  };
+  if (!isCount(sum.b)) {
+    if (!isCount(sum.a)) return;
+    std::swap(sum.a, sum.b);
+  }
+  Id<LirNode> truth = plan.at(sum.b).a;
+  if (isOwnLoad(plan, nodes, position, truth)) leaveToUser(plan, truth);
+  plan.locations[sum.b] = {};
+  plan.allocator.ties[sum.b] = {truth, {}};
+}
+
 }  // namespace
+
+Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum) {
+  if (sum.kind != LirOpKind::Add || plan.locations[sum.b].kind != LocationKind::None) return {};
+  const LirNode& count = plan.at(sum.b);
+  return count.kind == LirOpKind::Select ? count.a : Id<LirNode>{};
+}
 
 Rotation rotationOf(const FunctionPlan& plan, const LirNode& node) {
   bool joins =
@@ -208,9 +244,12 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   for (size_t i = 0; i < nodes.size(); i++) {
     LirNode& node = plan.module.nodes[nodes[i]];
-    if (node.kind == LirOpKind::ConditionalBranch) foldCondition(plan, nodes, i);
+    if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
+      foldCondition(plan, nodes, i);
+    }
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
     foldRotation(plan, nodes[i]);
+    foldCount(plan, nodes, i);
     if (!takesMemory(node) && !takesInteger(plan, nodes[i])) continue;
     if (!isOwnLoad(plan, nodes, i, node.b)) {
       if (!isCommutative(node.kind) || !isOwnLoad(plan, nodes, i, node.a)) continue;

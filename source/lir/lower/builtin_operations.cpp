@@ -75,15 +75,6 @@ void lowerListPush(CodegenState& state, const IrNode& node) {
   push(RuntimeFunction::ListPush, element);
 }
 
-void lowerMapEntryPart(CodegenState& state, const IrNode& node, RuntimeFunction function) {
-  Id<LirNode> map = operandValue(state, node, 0);
-  Id<LirNode> part = callRuntimeFunction(state, function, {map, operandAsInt(state, node, 1)});
-  Id<Type> type = destinationType(state, node);
-  Id<LirNode> slot = destinationSlot(state, node);
-  copyValue(state, slot, part, type);
-  retainValueAt(state, type, slot);
-}
-
 /// The array behind the address in operand 0.
 const Type& arrayOf(const CodegenState& state, const IrNode& node) {
   const Type& type = state.context.types[operandType(state, node, 0)];
@@ -396,6 +387,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringReplace: return run(Run::StringReplace, {value(0), value(1), value(2)});
     case Op::StringTruncate: return run(Run::StringTruncate, {value(0), integer(1), location()});
     case Op::StringClear: return run(Run::StringClear, {value(0)});
+    case Op::StringRenew: return run(Run::StringRenew, {value(0)});
     case Op::StringStartsWith: return call(Run::StringStartsWith, {value(0), value(1)});
     case Op::StringEndsWith: return call(Run::StringEndsWith, {value(0), value(1)});
     case Op::StringParseInt: return intoNullable(Run::StringParseInt, {value(0)});
@@ -438,8 +430,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapClear: return run(Run::MapClear, {value(0)});
     case Op::MapShift: return loadHeaderWord(state, node, MapObject::shift);
     case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
-    case Op::MapEntryKey: lowerMapEntryPart(state, node, Run::MapEntryKey); return {};
-    case Op::MapEntryValue: lowerMapEntryPart(state, node, Run::MapEntryValue); return {};
+    case Op::MapEntryKey: lowerMapEntryKey(state, node); return {};
+    case Op::MapEntryValue: lowerMapEntryValue(state, node); return {};
     case Op::MapStart: return call(Run::MapStart, {value(0)});
     case Op::MapEnd: return call(Run::MapEnd, {value(0)});
     case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});

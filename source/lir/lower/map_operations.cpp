@@ -51,10 +51,12 @@ MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWord,
 int64_t inWholeWords(int64_t size) { return (size + wordSize - 1) / wordSize * wordSize; }
 
 /// From the start of an entry, which begins with the hash unless the key takes a word.
+int64_t mapKeyOffset(CodegenState& state, Id<Type> map) {
+  return isWordKey(keyKindOf(state, state.context.types[map].first)) ? 0 : wordSize;
+}
+
 int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
-  Id<Type> key = state.context.types[map].first;
-  if (isWordKey(keyKindOf(state, key))) return wordSize;
-  return wordSize + inWholeWords(typeSizeOf(state, key));
+  return mapKeyOffset(state, map) + inWholeWords(typeSizeOf(state, state.context.types[map].first));
 }
 
 /// The entry of the key, or 0.
@@ -93,7 +95,27 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   return place;
 }
 
+/// Reads from the entry at the position in operand 1.
+void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, int64_t offset) {
+  Id<LirNode> entry =
+      callRuntimeFunction(state, RuntimeFunction::MapEntryAt,
+                          {operandValue(state, node, 0), operandAsInt(state, node, 1)});
+  Id<LirNode> slot = destinationSlot(state, node);
+  copyValue(state, slot, lirAddOffset(state.module, entry, offset), type);
+  if (!lendsResult(node)) retainValueAt(state, type, slot);
+}
+
 }  // namespace
+
+void lowerMapEntryKey(CodegenState& state, const IrNode& node) {
+  Id<Type> map = operandType(state, node, 0);
+  lowerMapEntryPart(state, node, state.context.types[map].first, mapKeyOffset(state, map));
+}
+
+void lowerMapEntryValue(CodegenState& state, const IrNode& node) {
+  Id<Type> map = operandType(state, node, 0);
+  lowerMapEntryPart(state, node, state.context.types[map].second, mapValueOffset(state, map));
+}
 
 void lowerMapSet(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);

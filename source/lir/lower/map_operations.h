@@ -8,6 +8,8 @@ namespace rung {
 
 void lowerMapSet(CodegenState& state, const IrNode& node);
 void lowerMapGet(CodegenState& state, const IrNode& node);
+void lowerMapEntryKey(CodegenState& state, const IrNode& node);
+void lowerMapEntryValue(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node);
 /// The address of a value that is new when the key was not there.

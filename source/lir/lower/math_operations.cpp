@@ -71,8 +71,13 @@ Id<LirNode> clampValue(const MathOperands& operands) {
   Id<LirNode> x = operands.value(0);
   Id<LirNode> low = operands.value(1);
   Id<LirNode> high = operands.value(2);
-  return operands.select(operands.isLess(x, low), low,
-                         operands.select(operands.isGreater(x, high), high, x));
+  Id<LirNode> limited = operands.select(operands.isGreater(x, high), high, x);
+  // When the ends are in order, the larger of two numbers: one instruction on some machines.
+  const LirNode& first = operands.state.module.nodes[low];
+  const LirNode& last = operands.state.module.nodes[high];
+  bool areOrdered = first.kind == LirOpKind::FloatConstant && last.kind == first.kind &&
+                    lirFloatValue(first) <= lirFloatValue(last);
+  return operands.select(operands.isLess(areOrdered ? limited : x, low), low, limited);
 }
 
 Id<LirNode> blendValues(const MathOperands& operands) {

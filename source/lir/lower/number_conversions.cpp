@@ -8,31 +8,36 @@ namespace {
 
 using enum LirValueType;
 
-/// Clamps a float to the range of an integer type and converts it. NaN becomes 0.
-Id<LirNode> floatToInteger(CodegenState& state, Id<LirNode> value, LirValueType from,
-                           LirValueType to, bool isSigned) {
-  LowIrModule& module = state.module;
-  if (isSigned && to == Int64) return lirNewNode(module, LirOpKind::FloatToSigned, to, value);
-  int bits = 8 * sizeOf(to);
-  double half = double(uint64_t(1) << (bits - 1));
-  Id<LirNode> low = lirFloatConst(module, from, isSigned ? -half : 0);
-  Id<LirNode> high = lirFloatConst(module, from, isSigned ? half : half * 2);
-  uint64_t ones = ~uint64_t(0) >> (64 - bits);
-  int64_t greatest = int64_t(isSigned ? ones >> 1 : ones);
-  int64_t least = isSigned ? -greatest - 1 : 0;
-
-  Id<LirNode> isTooLow = lirFloatCompare(module, LirCompareCode::FloatLess, value, low);
+/// Numbers of 64 bits without a sign: the nearest one, and 0 for NaN.
+Id<LirNode> floatToWideUnsigned(LowIrModule& module, Id<LirNode> value, LirValueType from) {
+  Id<LirNode> low = lirFloatConst(module, from, 0);
+  Id<LirNode> high = lirFloatConst(module, from, 0x1p64);
   Id<LirNode> isTooHigh = lirFloatCompare(module, LirCompareCode::FloatGreaterOrEqual, value, high);
   Id<LirNode> isInside =
       lirNewNode(module, LirOpKind::And, Int8,
                  lirFloatCompare(module, LirCompareCode::FloatGreaterOrEqual, value, low),
                  lirFloatCompare(module, LirCompareCode::FloatLess, value, high));
-  Id<LirNode> safe = lirSelect(module, isInside, value, lirFloatConst(module, from, 0), from);
-  Id<LirNode> converted = lirNewNode(
-      module, isSigned ? LirOpKind::FloatToSigned : LirOpKind::FloatToUnsigned, to, safe);
-  Id<LirNode> clamped =
-      lirSelect(module, isTooHigh, lirIntConst(module, to, greatest), converted, to);
-  return lirSelect(module, isTooLow, lirIntConst(module, to, least), clamped, to);
+  Id<LirNode> safe = lirSelect(module, isInside, value, low, from);
+  Id<LirNode> converted = lirNewNode(module, LirOpKind::FloatToUnsigned, Int64, safe);
+  return lirSelect(module, isTooHigh, lirIntConst(module, Int64, -1), converted, Int64);
+}
+
+/// The nearest number of the integer type. NaN becomes 0.
+Id<LirNode> floatToInteger(CodegenState& state, Id<LirNode> value, LirValueType from,
+                           LirValueType to, bool isSigned) {
+  LowIrModule& module = state.module;
+  if (!isSigned && to == Int64) return floatToWideUnsigned(module, value, from);
+  Id<LirNode> number = lirNewNode(module, LirOpKind::FloatToSigned, Int64, value);
+  if (to == Int64) return number;
+  int64_t greatest = (int64_t(1) << (8 * sizeOf(to) - isSigned)) - 1;
+  int64_t least = isSigned ? -greatest - 1 : 0;
+  auto limit = [&](LirCompareCode code, int64_t end) {
+    Id<LirNode> last = lirIntConst(module, Int64, end);
+    number = lirSelect(module, lirIntCompare(module, code, number, last), last, number, Int64);
+  };
+  limit(LirCompareCode::SignedGreater, greatest);
+  limit(LirCompareCode::SignedLess, least);
+  return lirNewNode(module, LirOpKind::Truncate, to, number);
 }
 
 }  // namespace

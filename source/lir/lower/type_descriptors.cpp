@@ -50,6 +50,25 @@ int32_t orderTextOffset(CodegenState& state, Id<Type> type) {
   return -1;
 }
 
+/// Adds the places of counted objects in a value that lies `offset` bytes behind the start. False
+/// when the value cannot be described in this way.
+bool addCountedWords(CodegenState& state, Id<Type> type, int64_t offset,
+                     std::vector<uint8_t>& words) {
+  if (!needsRefCounting(state, type)) return true;
+  if (isObjectPointerType(state, type) || isInterfaceValueType(state, type)) {
+    int64_t word = offset / 8 + 1;
+    words.push_back(uint8_t(word));
+    return offset % 8 == 0 && word < 256 && words.size() <= 8;
+  }
+  if (typeKindOf(state.context, type) != TypeKind::Struct) return false;
+  std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+  for (size_t i = 0; i < members.size(); i++) {
+    if (!addCountedWords(state, members[i], offset + fieldOffset(state, type, int32_t(i)), words))
+      return false;
+  }
+  return true;
+}
+
 void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
   bool forStreams = state.context.target.usesWorkers;
   Bytes bytes(size_t(forStreams ? TypeDescription::sizeWithWorkers : TypeDescription::plainSize));
@@ -57,7 +76,9 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
   bytes[size_t(TypeDescription::keyKind)] = uint8_t(keyKindOf(state, type));
   bytes[size_t(TypeDescription::rowKind)] = uint8_t(rowKindOf(state, type));
   writeRecord(bytes, size_t(TypeDescription::orderText), orderTextOffset(state, type));
-  bytes[size_t(TypeDescription::isReference)] = isObjectPointerType(state, type) ? 1 : 0;
+  if (std::vector<uint8_t> words; addCountedWords(state, type, 0, words)) {
+    std::ranges::copy(words, bytes.begin() + TypeDescription::countedWords);
+  }
   state.module.globals[descriptor].bytes = std::move(bytes);
 
   auto setHelper = [&](int64_t offset, Id<LirFunction> helper) {

@@ -23,6 +23,7 @@ Floats:
 
     convert(value=float):
         print(u8(value), i8(value), i32(value), u32(value), int(value), u64(value))
+        print(u16(f32(value)), i16(value), clamp(value, -2.5, 100.0), clamp(value, 5.0, 1.0))
 
 # Each division begins with what the last one left.
 Chains:

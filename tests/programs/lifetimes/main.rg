@@ -334,6 +334,34 @@ Walks:
             text += f" {other.name} {other.way} {other.steps}"
         return f"{text} {walker.name} {first.name}{first.way}{first.steps}"
 
+# A text that is emptied and grows again, while others hold what it was.
+Letters:
+    word = ""
+    public words = [string]
+
+    end_word() -> int:
+        size = length(self.word)
+        self.word = ""
+        return size
+
+    read(text=string) -> string:
+        sizes = ""
+        last = ""
+        longest = ""
+        for letter in text:
+            if letter != char(" "):
+                self.word += to_text(letter)
+                last += to_text(letter)
+                continue
+            if length(last) % 2 == 0:
+                self.words.push(self.word)
+            if length(last) > length(longest):
+                longest = last
+            last = ""
+            sizes += to_text(self.end_word())
+            sizes += last + ","
+        return f"{sizes} {longest} {self.words}"
+
 Main:
     init(args=[string]):
         club = &Club()
@@ -393,6 +421,7 @@ Main:
             print(entry.title, entry.day)
 
         print((&Walks()).show())
+        print((&Letters()).read("a bcde fg ñandú hi "))
         print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)

@@ -234,6 +234,29 @@ Rows:
             sum += count
         return sum
 
+# Truth values are counted where they stand.
+Truths:
+    flags = [bool]
+    count(i=int, also=bool, number=u32, flags=[bool]) -> int:
+        sum = i + (1 if flags[i] else 0) + (1 if also else 0)
+        number += u32(1) if flags[i + 1] else u32(0)
+        number += u32(1) if not also else u32(0)
+        return sum * 100 + int(number) + ((1 if also else 0) + (1 if flags[i] else 0)) * 10000
+    around(size=int) -> [int]:
+        counts = [int]
+        for y in range(1, size - 1):
+            for x in range(1, size - 1):
+                sum = 0
+                for down in range(-1, 2):
+                    for right in range(-1, 2):
+                        sum += 1 if self.flags[(y + down) * size + x + right] else 0
+                alive = sum == 3 or sum == 4 and self.flags[y * size + x]
+                counts.push(sum * 10 + (1 if alive else 0))
+        return counts
+    init():
+        for i in range(36):
+            self.flags.push(i * i % 7 < 3)
+
 Main:
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
@@ -262,3 +285,5 @@ Main:
         print(sheet.mark, sheets.other.mark)
         sheet = sheets.keep(2, Sheet(), Sheet())
         print(sheet.mark, sheets.other.mark)
+        truths = Truths()
+        print(truths.count(0, true, 7, truths.flags), truths.count(3, false, 0xffff_ffff, truths.flags), truths.around(6))

@@ -61,6 +61,21 @@ Matrix:
                     return self.parts[i * 4 + j] * 10.0 + float(i)
         return limit
 
+Ball:
+    place = 1.0
+    speed = 3.5
+
+    # What the choice leaves in the fields is read no more.
+    move(time=float) -> float:
+        self.place += self.speed * time
+        if self.place > 10.0:
+            self.place = 20.0 - self.place
+            self.speed = -self.speed
+        elif self.place < 0.0:
+            self.place = -self.place
+            self.speed = -self.speed
+        return self.place + self.speed
+
 # Its functions get a copy of the other box, which may be this very one.
 Box:
     public x = 1
@@ -385,6 +400,8 @@ Main:
         print(self.deep_sum(3, board), self.corners([board, Board()]))
         places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
         print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
+        ball = Ball()
+        print(ball.move(1.0), ball.move(2.0), ball.move(5.0), ball.move(0.0))
         matrix = Matrix()
         for i in range(16):
             matrix.parts[i] = float(i * 7 % 5) - 1.5

@@ -1,0 +1,80 @@
+#!/usr/bin/env python3
+"""letters.py, used as `programs.py`: writes programs whose loops let texts grow letter by letter, look at them, hand
+them on and begin anew."""
+
+import sys
+
+from programs import Writer, main
+
+
+class LetterWriter(Writer):
+    def letter(self):
+        return self.pick("c", "c", 'char("é")', "char(97 + (s & 15))", "char(97 + i % 26)", "line[i % length(line)]")
+
+    def text(self):
+        return self.pick('"-"', '"ab"', '"longer than eight"', f"to_text({self.letter()})", f"to_text({self.letter()})",
+                         "to_text(i)", "self.tail(line, i)", "other", "word")
+
+    def statement(self, depth, level=2):
+        form = self.random.randrange(18)
+        name = self.pick("word", "word", "word", "other", "self.kept")
+        if form < 8:
+            self.line(depth, f"{name} += {self.text() if form < 2 else f'to_text({self.letter()})'}")
+            if form < 2:
+                self.line(depth, f"if length({name}) > 200:")
+                self.line(depth + 1, f"{name}.truncate(9)")
+        elif form < 10:
+            self.line(depth, f'{name} = {self.pick(chr(34) * 2, chr(34) * 2, "other", "to_text(c)")}')
+        elif form == 10:
+            self.line(depth, "words.push(word)")
+            self.line(depth, 'word = ""')
+        elif form == 11:
+            self.line(depth, f"s = (s * 31 + length({name})) % 1000003")
+        elif form == 12:
+            self.line(depth, f"word, {self.pick('other', 'self.kept')} = {self.pick('other', 'self.kept')}, word")
+        elif form == 13:
+            self.line(depth, f"{name} = self.longer({name}, i)")
+        elif level > 0:
+            self.line(depth, self.pick("if s % 3 == 0:", 'if c == char("o"):', f"if length({name}) > {self.pick(3, 12)}:",
+                                       "for _ in line:", "for _ in range(s % 9):"))
+            for _ in range(self.random.randrange(1, 4)):
+                self.statement(depth + 1, level - 1)
+        else:
+            self.line(depth, "s = (s * 7 + i) % 1000003")
+
+    def function(self, name):
+        self.line(1, f"{name}(line=string, s=int) -> string:")
+        self.line(2, 'word = ""')
+        self.line(2, f"other = {self.pick(chr(34) * 2, 'line', 'to_text(s)')}")
+        self.line(2, "words = [string]")
+        self.line(2, "i = 0")
+        self.line(2, self.pick("for c in line:", "for c in line:", "for c in line + to_text(s):"))
+        self.line(3, "s = (s * 5 + int(c)) % 1000003")
+        for _ in range(self.random.randrange(1, 5)):
+            self.statement(3)
+        if self.random.random() < 0.2:
+            self.line(3, f"if s % {self.pick(5, 17)} == 3:")
+            self.line(4, self.pick("break", "continue", "return word + other"))
+        self.line(3, "i += 1")
+        self.line(2, 'return f"{word}|{other}|{words}|{self.kept}|{s}"')
+
+    def write(self):
+        self.line(0, "Main:")
+        self.line(1, 'kept = ""')
+        self.line(1, "tail(line=string, i=int) -> string:")
+        self.line(2, "return line.slice(i % 5, i % 7 + 2)")
+        self.line(1, "longer(text=string, i=int) -> string:")
+        self.line(2, 'text += "." if i % 2 == 0 else to_text(i)')
+        self.line(2, "if length(text) > 100:")
+        self.line(3, "text.truncate(3)")
+        self.line(2, "return text")
+        names = [f"f{number}" for number in range(12)]
+        for name in names:
+            self.function(name)
+        self.line(1, "init(args=[string]):")
+        for line in ("", "o", "one two three", "ööö foo ✓ bar", "a longer line, as long as it takes to fill the first buffer of a text"):
+            for name in names:
+                self.line(2, f'print(self.{name}("{line}", {self.random.randrange(100)} + length(args)))')
+
+
+sys.exit(main(LetterWriter))
