@@ -5,7 +5,7 @@
 # A table of slots with 32 bits each leads from a hash to the entry: the lower bits of a slot, as many
 # as the table's mask has, hold the position plus one, the others the bits of the hash above the mask.
 # At least three quarters of the slots are 0: searches end there. They go on behind the slot of a
-# removed entry, which a new one may take.
+# removed entry, which a new one may take. A new map has one slot: the word `bound`, which is 0.
 #
 # Each new entry gets the next number, and loops count by these: an entry keeps its number when it
 # moves. As long as the numbers follow one another, a number is the position plus `shift`.
@@ -34,6 +34,7 @@ extend Runtime:
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)
         start = 0 if self.is_word_key(key) else MapEntry.key
+        Memory.store_64(map + MapObject.slots, map + MapObject.bound)
         offset = start + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
         Memory.store_32(map + MapObject.value_offset, offset)
@@ -48,7 +49,7 @@ extend Runtime:
     rt_map_destroy(map=int):
         entries = Memory.load_i64(map + MapObject.entries)
         self.drop_entries(map, entries, Memory.load_i64(map + MapObject.bound), Memory.load_u32(map + MapObject.zero))
-        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.free_slots(map)
         self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.give_block_back(map)
 
@@ -58,10 +59,11 @@ extend Runtime:
         bound = Memory.load_i64(map + MapObject.bound)
         zero = Memory.load_u32(map + MapObject.zero)
         end = self.rt_map_end(map)
-        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.free_slots(map)
         self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.clear_words(map + MapObject.count, map + MapObject.entry_size)
-        self.clear_words(map + MapObject.slots, map + MapObject.key_offset)
+        self.clear_words(map + MapObject.mask, map + MapObject.key_offset)
+        Memory.store_64(map + MapObject.slots, map + MapObject.bound)
         Memory.store_32(map + MapObject.zero, 0)
         Memory.store_32(map + MapObject.capacity, 0)
         Memory.store_64(map + MapObject.shift, end)
@@ -80,6 +82,10 @@ extend Runtime:
                     self.release_value(key, entry + key_offset)
                     self.release_value(value, entry + offset)
         self.rt_memory_free(entries)
+
+    free_slots(map=int):
+        if Memory.load_u32(map + MapObject.mask) != 0:
+            self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
 
     entry_size(map=int) -> int:
         return Memory.load_u32(map + MapObject.entry_size)
@@ -141,8 +147,6 @@ extend Runtime:
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         equals = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.equals)
         mask = Memory.load_u32(map + MapObject.mask)
         count = Memory.load_i64(map + MapObject.count)
@@ -153,7 +157,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + MapEntry.key, key) != 0
                     if Memory.load_i64(map + MapObject.count) != count or self.rt_map_end(map) != end:
@@ -169,8 +173,6 @@ extend Runtime:
         if hash < TextObject.hash_of_short_text:
             return self.find_long_text_entry(map, text, hash)
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -178,7 +180,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     return entry
             at = at + 1 & mask
@@ -187,8 +189,6 @@ extend Runtime:
 
     find_long_text_entry(map=int, text=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -196,7 +196,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
                     if own == text or self.rt_string_equals(own, text):
@@ -208,8 +208,6 @@ extend Runtime:
     # The same where keys take a word. The highest bit of the hash does not matter.
     find_word_entry(map=int, key=int, hash=int, entry_size=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -217,7 +215,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * entry_size
+                entry = Memory.load_i64(map + MapObject.entries) + position * entry_size - entry_size
                 if Memory.load_i64(entry) == key:
                     return entry
             at = at + 1 & mask
@@ -227,8 +225,6 @@ extend Runtime:
     # The same where keys are equal when all their words are.
     find_words_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -236,7 +232,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash and self.same_words(entry + MapEntry.key, key, entry + self.value_offset(map)):
                     return entry
             at = at + 1 & mask
@@ -348,7 +344,7 @@ extend Runtime:
     rebuild_slots(map=int, slot_count=int):
         slots = Memory.load_i64(map + MapObject.slots)
         if Memory.load_u32(map + MapObject.mask) != slot_count - 1:
-            self.rt_memory_free(slots)
+            self.free_slots(map)
             slots = self.rt_memory_alloc(slot_count * 4)
             Memory.store_64(map + MapObject.slots, slots)
             Memory.store_32(map + MapObject.mask, slot_count - 1)

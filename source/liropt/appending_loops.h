@@ -58,6 +58,9 @@ int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call);
 
 Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index);
 
+/// Whether the call appends a character to a text.
+bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call);
+
 /// The short text that the call appends, all ASCII; empty when it is none.
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call);
 

@@ -328,6 +328,14 @@ bool foldIntCompare(FoldState& state, Id<LirNode> id) {
     makeNodeConstant(state, id, compareNumbers(code, 0, 0, 64));
     return true;
   }
+  // Nothing is below 0 without a sign.
+  bool isNeverBelow = code == LirCompareCode::UnsignedLess && isZeroB;
+  bool isNeverAbove = code == LirCompareCode::UnsignedGreater && isConstant(optimizer, node.a, 0);
+  if (isNeverBelow || isNeverAbove || (code == LirCompareCode::UnsignedGreaterOrEqual && isZeroB) ||
+      (code == LirCompareCode::UnsignedLessOrEqual && isConstant(optimizer, node.a, 0))) {
+    makeNodeConstant(state, id, !isNeverBelow && !isNeverAbove);
+    return true;
+  }
   if (!isIntConstant(optimizer, node.b)) return false;
   int64_t value = signedConstant(optimizer, node.b);
   bool isRemainder = a.kind == LirOpKind::UnsignedRemainder ||

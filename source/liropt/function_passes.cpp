@@ -143,6 +143,13 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
+      for (int round = 0; round < 2; round++) {
+        mergeEqualValues(optimizer);
+        runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
+      }
+    }
     // An outer loop may follow when its body has become short.
     for (int round = 0; round < maximumUnrollRounds; round++) {
       if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
@@ -176,6 +183,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   if (!changed) return;
   simplifyToFixpoint(optimizer);

@@ -57,6 +57,7 @@ struct FunctionFacts {
 /// has no use for them.
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
+  Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringEquals{};
   Id<LirFunction> listNew{};

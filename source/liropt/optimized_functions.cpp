@@ -26,11 +26,11 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAt, stringEquals, listNew, listReserve, sine, cosine, sinePair,
-               mapFindWord, mapFindText, mapFindWords, unpackData] = known;
+  const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, listNew, listReserve, sine,
+               cosine, sinePair, mapFindWord, mapFindText, mapFindWords, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAt, stringEquals, listNew, listReserve, sine, cosine, sinePair,
-        mapFindWord, mapFindText, mapFindWords, unpackData}) {
+       {stringAppend, stringAppendChar, stringAt, stringEquals, listNew, listReserve, sine, cosine,
+        sinePair, mapFindWord, mapFindText, mapFindWords, unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

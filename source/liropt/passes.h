@@ -131,6 +131,9 @@ bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
+/// Branches on compares where they are made instead of on what several of them have left. Fewer
+/// choices can become selects then.
+bool branchOnCompares(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -167,6 +170,9 @@ bool separateNextCounters(LirOptimizer& optimizer);
 bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
+/// Gives loops that find rows of a list by an index copies in which all rows are as long, and which
+/// find the elements through a table. Loops must be rotated, and their invariants stand before them.
+bool tabulateRows(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);

@@ -2,6 +2,7 @@
 #include <bit>
 
 #include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
 #include "liropt/appending_loops.h"
 #include "support/arithmetic.h"
 
@@ -448,6 +449,16 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
   }
 }
 
+/// Whether the list was made here for numbers of this type. Nobody reads them as another one.
+bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
+  std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
+  if (name.empty() || calleeFunction(optimizer, list) != optimizer.known.listNew) return false;
+  const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
+  return element.kind == LirOpKind::SymbolAddress &&
+         optimizer.module.symbols[element.symbol].name.view() ==
+             joinTexts(typeDescriptorPrefix, name);
+}
+
 /// Appends an element of a list whose state is kept, or read from its header.
 void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept, Id<LirNode> call,
                Id<LirBlock> slow) {
@@ -470,7 +481,8 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
     element = cast.a;
     type = nodeAt(writer.optimizer, element).type;
   }
-  lirStore(module, type, element, writer.behind(data, bytes));
+  auto store = isNewListOf(writer.optimizer, list, type) ? lirTypedStore : lirStore;
+  store(module, type, element, writer.behind(data, bytes));
   nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).immediate = 1;
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
@@ -493,6 +505,24 @@ void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view
   lirStore(module, Int64, newSize, kept.size);
   Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
   lirStore(module, Int64, writer.add(characters, count), kept.characters);
+}
+
+/// Characters above the first 128 take the slow path.
+void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> character,
+                        Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  writer.require(
+      writer.compare(LirCompareCode::UnsignedLess, character, lirIntConst(module, Int32, 0x80)),
+      slow);
+  writer.require(
+      writer.compare(LirCompareCode::SignedLess, size, lirLoad(module, Int64, kept.capacity)),
+      slow);
+  lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, character),
+           writer.behind(lirLoad(module, Pointer, kept.data), size));
+  lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
+  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
+  lirStore(module, Int64, writer.add(characters, writer.number(1)), kept.characters);
 }
 
 void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,
@@ -529,6 +559,8 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   writer.begin(place);
   if (!loop.isText) {
     writePush(writer, loop, kept, call, slow);
+  } else if (appendsCharacter(optimizer, call)) {
+    writeKeptCharacter(writer, *kept, argumentOf(optimizer, call, 1), slow);
   } else if (kept != nullptr) {
     writeKeptTextAppend(writer, *kept, appendedText(optimizer, call), slow);
   } else {
@@ -575,6 +607,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   if (state.loops.empty()) return false;
   state.nest = findLoopNest(optimizer, state.loops);
   state.doomed = findDoomedBlocks(optimizer);
+  findPrivateSlots(optimizer);
   state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
 
@@ -585,7 +618,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) &&
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && !appendsCharacter(optimizer, call) &&
         (roomy.contains(call) || longer++ < maximumAppends)) {
       others.push_back({block, call});
     }

@@ -1,18 +1,27 @@
 #include <algorithm>
+#include <numeric>
 
 #include "liropt/passes.h"
 
 namespace rung {
 namespace {
 
-constexpr int maximumLoops = 32;   // in a function: each of them reads it once
-constexpr int maximumChoice = 16;  // blocks between a branch and where its ways meet
+constexpr int maximumLoops = 32;             // in a function: each of them reads it once
+constexpr int maximumChoice = 16;            // blocks between a branch and where its ways meet
+constexpr size_t maximumSkippedBlocks = 16;  // of a loop inside that in which a test stands
 
 /// A test in a loop that has the same answer in each round, and ends the program when it fails.
 struct SteadyTest {
   Id<LirNode> condition{};
   Id<LirBlock> failure{};
   bool failsWhenTrue = false;
+};
+
+struct BlockOrder {
+  std::vector<int> rank;  // only edges that go round lead back
+  /// Where control surely comes to from each block: behind the loop for the header of a loop that
+  /// ends and changes nothing, else the block itself.
+  std::vector<int> places;
 };
 
 bool changesSomething(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -27,16 +36,69 @@ bool changesSomething(const LirOptimizer& optimizer, Id<LirBlock> block) {
                      [&](Id<LirNode> node) { return changesSomething(optimizer, node); });
 }
 
+/// Whether the loop goes on only while its counter is below a limit, when the test is at its end.
+bool countsUp(const LirOptimizer& optimizer, const NaturalLoop& loop, Id<LirNode> condition) {
+  const LirNode& test = nodeAt(optimizer, condition);
+  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
+      optimizer.mark[test.b] == optimizer.lastMark) {
+    return false;
+  }
+  const LirNode& next = nodeAt(optimizer, test.a);
+  std::span<const Id<LirNode>> phis =
+      lirBlockPhis(optimizer.module, optimizer.graph.blocks[size_t(loop.header)]);
+  return next.kind == LirOpKind::Add && isConstant(optimizer, next.b, 1) &&
+         std::ranges::find(phis, next.a) != phis.end() &&
+         std::ranges::find(lirOperands(optimizer.module, nodeAt(optimizer, next.a)), test.a) !=
+             lirOperands(optimizer.module, nodeAt(optimizer, next.a)).end();
+}
+
+/// The only block behind a loop that surely ends and changes nothing; -1 for other loops. What ends
+/// the program does not count.
+int findBlockBehind(LirOptimizer& optimizer, const NaturalLoop& loop) {
+  const BlockGraph& graph = optimizer.graph;
+  if (loop.blocks.size() > maximumSkippedBlocks) return -1;
+  markNodes(optimizer, loop);
+  int behind = -1;
+  bool ends = false;
+  for (int position : loop.blocks) {
+    Id<LirBlock> block = graph.blocks[size_t(position)];
+    if (changesSomething(optimizer, block)) return -1;
+    for (int next : graph.successors[size_t(position)]) {
+      if (isInLoop(loop, next) || isPlainFailure(optimizer, graph.blocks[size_t(next)])) continue;
+      if (behind >= 0 && behind != next) return -1;
+      behind = next;
+      const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, block));
+      ends |= end.kind == LirOpKind::ConditionalBranch &&
+              end.target == graph.blocks[size_t(loop.header)] && countsUp(optimizer, loop, end.a);
+    }
+  }
+  return ends ? behind : -1;
+}
+
+/// See `BlockOrder`.
+std::vector<int> findNextPlaces(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops) {
+  std::vector<int> places(optimizer.graph.blocks.size());
+  std::iota(places.begin(), places.end(), 0);
+  LoopNest nest = findLoopNest(optimizer, loops);
+  for (size_t i = 0; i < loops.size(); i++) {
+    if (nest.hasInner[i] || nest.parent[i] < 0) continue;
+    int behind = findBlockBehind(optimizer, loops[i]);
+    if (behind >= 0) places[size_t(loops[i].header)] = behind;
+  }
+  return places;
+}
+
 /// The block where all ways behind a branch meet that do not end in a plain failure; -1 when they
-/// change something before, go round or leave the loop. `rank` orders the blocks so that only
-/// edges which go round lead back.
+/// change something before, go round or leave the loop.
 template <typename IsInLoop>
-int meetingPoint(const LirOptimizer& optimizer, const std::vector<int>& rank, int branch,
+int meetingPoint(const LirOptimizer& optimizer, const BlockOrder& order, int branch,
                  IsInLoop isInLoop) {
   const BlockGraph& graph = optimizer.graph;
+  const std::vector<int>& rank = order.rank;
   std::vector<int> open;
   auto follow = [&](int block) {
-    for (int next : graph.successors[size_t(block)]) {
+    for (int successor : graph.successors[size_t(block)]) {
+      int next = order.places[size_t(successor)];
       Id<LirBlock> target = graph.blocks[size_t(next)];
       if (isPlainFailure(optimizer, target)) continue;
       if (rank[size_t(next)] <= rank[size_t(block)] || !isInLoop(target)) return false;
@@ -58,7 +120,7 @@ int meetingPoint(const LirOptimizer& optimizer, const std::vector<int>& rank, in
 
 /// Takes the steady tests out of the loop that run in its first round before anything else happens.
 std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& loop,
-                                  const std::vector<int>& rank) {
+                                  const BlockOrder& order) {
   markNodes(optimizer, loop);
   auto isInLoop = [&](Id<LirBlock> block) {
     return optimizer.mark[nodesOf(optimizer, block).back()] == optimizer.lastMark;
@@ -75,7 +137,7 @@ std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& lo
       next = test.failsWhenTrue ? end.falseTarget : end.target;
       if (!test.failsWhenTrue) test.failure = end.falseTarget;
       if (!isPlainFailure(optimizer, test.failure)) {
-        int meeting = meetingPoint(optimizer, rank, optimizer.blockPosition[block], isInLoop);
+        int meeting = meetingPoint(optimizer, order, optimizer.blockPosition[block], isInLoop);
         if (meeting < 0) break;
         block = optimizer.graph.blocks[size_t(meeting)];
         continue;
@@ -90,9 +152,12 @@ std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& lo
     } else if (end.kind != LirOpKind::Branch) {
       break;
     }
-    size_t entries = optimizer.graph.predecessors[size_t(optimizer.blockPosition[next])].size();
-    if (next == header || !isInLoop(next) || entries != 1) break;
-    block = next;
+    int position = optimizer.blockPosition[next];
+    int place = order.places[size_t(position)];
+    bool hasOneEntry = optimizer.graph.predecessors[size_t(position)].size() == 1;
+    if (next == header || !isInLoop(next) || (place == position && !hasOneEntry)) break;
+    block = optimizer.graph.blocks[size_t(place)];
+    if (!isInLoop(block)) break;
   }
   return tests;
 }
@@ -119,14 +184,16 @@ bool hoistSteadyFailures(LirOptimizer& optimizer) {
   Set<Id<LirBlock>> seen;  // headers
   return changeLoops(optimizer, maximumLoops, [&] {
     DominatorTree tree = computeDominators(optimizer);
-    std::vector<int> rank(optimizer.graph.blocks.size());
-    for (size_t i = 0; i < tree.order.size(); i++) rank[size_t(tree.order[i])] = int(i);
-    for (const NaturalLoop& loop : findLoops(optimizer, tree)) {
+    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
+    BlockOrder order{std::vector<int>(optimizer.graph.blocks.size()),
+                     findNextPlaces(optimizer, loops)};
+    for (size_t i = 0; i < tree.order.size(); i++) order.rank[size_t(tree.order[i])] = int(i);
+    for (const NaturalLoop& loop : loops) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
       if (!seen.add(header)) continue;
       int entry = findBlockBefore(optimizer, tree, loop.header);
       if (entry < 0) continue;
-      std::vector<SteadyTest> tests = takeTests(optimizer, loop, rank);
+      std::vector<SteadyTest> tests = takeTests(optimizer, loop, order);
       if (tests.empty()) continue;
       placeTests(optimizer, optimizer.graph.blocks[size_t(entry)], header, tests);
       return true;

@@ -233,6 +233,7 @@ Writer:
                 self.count += 1
                 self.line(f"for _text{self.count} in {holder}.by_name:")
                 self.line(f"    {self.holder(0)}.by_name.remove({self.pick([f"_text{self.count}", self.text(0)])})")
+                self.line(f"    print(_text{self.count})")
             case 32:
                 self.line(f"{holder}.maybe = self.search({self.item(1)}, {self.random.below(5)}, {self.value("maybe")})")
             case 18:

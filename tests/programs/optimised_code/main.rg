@@ -400,6 +400,8 @@ Main:
         print(self.deep_sum(3, board), self.corners([board, Board()]))
         places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
         print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
+        times = [9, 30, 8, 45, 9, 15, 9, 20, 9, 20, 7, 0]
+        print(self.late(times), times)
         ball = Ball()
         print(ball.move(1.0), ball.move(2.0), ball.move(5.0), ball.move(0.0))
         matrix = Matrix()
@@ -543,6 +545,20 @@ Main:
                 if i < 2 or i != size - 1:
                     sum += values[row * size + i] / 2
         return sum
+
+    is_before(place=int, other=int, times=[int]) -> bool:
+        if times[place] != times[other]:
+            return times[place] < times[other]
+        return times[place + 1] < times[other + 1]
+
+    # Branches on each of the two compares.
+    late(times=[int]) -> int:
+        count = 0
+        for i in range(2, length(times), 2):
+            if self.is_before(i, i - 2, times):
+                times[i] = times[i - 2]
+                count += 1
+        return count
 
     # The steps become numbers.
     around(x=int, y=int) -> int:

@@ -1,0 +1,328 @@
+#include <algorithm>
+#include <optional>
+
+#include "lir/runtime_layout.h"
+#include "liropt/passes.h"
+
+// A list of lists has a header for each row: whoever goes through a column, or from row to row by
+// what stands in them, reads it each time for the length of the row and the address of its
+// elements. Where all rows are as long, that length is one number, and the addresses fit into a
+// small table.
+namespace rung {
+namespace {
+
+constexpr int maximumLoops = 4;  // in a function
+constexpr size_t maximumBlocks = 32;
+constexpr int64_t maximumRows = 256;
+/// A table pays after so many rounds of a loop with an inner one that goes from row to row; for
+/// other loops as many as there are rows.
+constexpr int64_t roundsForNest = 3;
+
+/// What a loop reads of a row that it finds by an index.
+struct RowReads {
+  Id<LirNode> row{};      // the load of its address
+  Id<LirNode> lengths{};  // the load of its length; none when nobody asks
+  Id<LirNode> data{};     // the load of the address of its elements
+};
+
+/// A loop in which the rows of a list stay the same.
+struct RowLoop {
+  LirOptimizer& optimizer;
+  NaturalLoop natural;
+  LoopWays ways;
+  Id<LirNode> rows{};  // the load of the address of the rows
+  std::vector<RowReads> reads{};
+  Id<LirNode> limit{};  // that its counter comes to from `start`, when it has no inner loop
+  Id<LirNode> start{};
+  bool isNest = false;  // an inner loop reads the rows
+};
+
+bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+  const LirNode& node = nodeAt(optimizer, load);
+  return node.kind == LirOpKind::Load && isMarked(node) &&
+         splitAddress(optimizer, node.a).offset == word;
+}
+
+/// The address of all rows when the load reads the address of one of them.
+Id<LirNode> rowsBehind(const LirOptimizer& optimizer, Id<LirNode> row) {
+  const LirNode& load = nodeAt(optimizer, row);
+  if (load.kind != LirOpKind::Load || load.type != LirValueType::Pointer || isMarked(load))
+    return {};
+  const LirNode& address = nodeAt(optimizer, load.a);
+  if (address.kind != LirOpKind::Offset || isIntConstant(optimizer, address.b)) return {};
+  const LirNode& distance = nodeAt(optimizer, address.b);
+  bool isWhole = distance.kind == LirOpKind::ShiftLeft && isConstant(optimizer, distance.b, 3);
+  return isWhole && readsHeader(optimizer, address.a, ListObject::data) ? address.a : Id<LirNode>{};
+}
+
+/// The rows that the inner loop finds by an index, and of which nobody needs more than the header.
+std::vector<RowReads> findReads(LirOptimizer& optimizer, const NaturalLoop& inner) {
+  std::vector<RowReads> found;
+  for (int position : inner.blocks) {
+    for (Id<LirNode> node : nodesAt(optimizer, position)) {
+      if (rowsBehind(optimizer, node)) found.push_back({node});
+    }
+  }
+  if (found.empty()) return found;
+  auto readsOf = [&found](Id<LirNode> row) {
+    return std::ranges::find_if(found, [row](const RowReads& reads) { return reads.row == row; });
+  };
+  Set<Id<LirNode>> others;  // rows with other users
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode> user) {
+    auto row = readsOf(value);
+    if (row != found.end()) {
+      const LirNode& node = nodeAt(optimizer, user);
+      if (node.kind != LirOpKind::Offset || !isIntConstant(optimizer, node.b)) others.add(value);
+      return;
+    }
+    SplitAddress address = splitAddress(optimizer, value);
+    if (address.base == value || (row = readsOf(address.base)) == found.end()) return;
+    if (readsHeader(optimizer, user, ListObject::count) && !row->lengths) {
+      row->lengths = user;
+    } else if (readsHeader(optimizer, user, ListObject::data) && !row->data) {
+      row->data = user;
+    } else {
+      others.add(address.base);
+    }
+  });
+  std::erase_if(found, [&](const RowReads& row) { return !row.data || others.contains(row.row); });
+  return found;
+}
+
+/// Whether nothing in the loop can change what these loads give.
+bool staySame(LirOptimizer& optimizer, const NaturalLoop& loop,
+              const std::vector<RowReads>& reads) {
+  for (int position : loop.blocks) {
+    for (Id<LirNode> id : nodesAt(optimizer, position)) {
+      bool writes = nodeAt(optimizer, id).kind == LirOpKind::Store || fillsOwnSlot(optimizer, id) ||
+                    mayWriteMemory(optimizer, id);
+      if (!writes) continue;
+      for (const RowReads& row : reads) {
+        for (Id<LirNode> load : {row.row, row.lengths, row.data}) {
+          if (load && mayChange(optimizer, id, accessOf(optimizer, nodeAt(optimizer, load))))
+            return false;
+        }
+      }
+    }
+  }
+  return true;
+}
+
+/// Whether the loop counts up by 1 to a limit that is known before it.
+bool findRounds(RowLoop& loop) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const BlockGraph& graph = optimizer.graph;
+  Id<LirBlock> latch = graph.blocks[size_t(loop.ways.latch)];
+  Id<LirNode> choice = terminatorOf(optimizer, latch, LirOpKind::ConditionalBranch);
+  if (!choice) return false;
+  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, choice).a);
+  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
+      optimizer.mark[test.b] == optimizer.lastMark) {
+    return false;
+  }
+  const LirNode& next = nodeAt(optimizer, test.a);
+  if (next.kind != LirOpKind::Add || !isConstant(optimizer, next.b, 1)) return false;
+  const LirNode& counter = nodeAt(optimizer, next.a);
+  if (counter.kind != LirOpKind::Phi || optimizer.mark[next.a] != optimizer.lastMark ||
+      lirPhiValueFor(optimizer.module, counter, latch) != test.a) {
+    return false;
+  }
+  loop.limit = test.b;
+  loop.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(loop.ways.entry)]);
+  return bool(loop.start);
+}
+
+/// Whether the loop runs all its rounds, unless the program ends.
+bool runsThrough(const LirOptimizer& optimizer, const NaturalLoop& loop,
+                 const std::vector<uint8_t>& doomed) {
+  std::optional<LoopWays> ways = findLoopWays(optimizer, loop);
+  return ways && std::ranges::all_of(loop.blocks, [&](int block) {
+           return block == ways->latch ||
+                  std::ranges::all_of(optimizer.graph.successors[size_t(block)], [&](int next) {
+                    return doomed[size_t(next)] != 0 || isInLoop(loop, next);
+                  });
+         });
+}
+
+/// The largest loop around the inner one in which its rows stay the same.
+std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops,
+                                   const LoopNest& nest, int inner) {
+  std::vector<RowReads> reads = findReads(optimizer, loops[size_t(inner)]);
+  if (reads.empty()) return {};
+  Id<LirNode> rows = rowsBehind(optimizer, reads[0].row);
+  std::erase_if(reads, [&](const RowReads& row) { return rowsBehind(optimizer, row.row) != rows; });
+  std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
+  int found = -1;
+  for (int loop = inner; loop >= 0; loop = nest.parent[size_t(loop)]) {
+    const NaturalLoop& natural = loops[size_t(loop)];
+    if (natural.blocks.size() > maximumBlocks || !runsThrough(optimizer, natural, doomed)) break;
+    markNodes(optimizer, natural);
+    if (optimizer.mark[rows] == optimizer.lastMark || !staySame(optimizer, natural, reads)) break;
+    found = loop;
+  }
+  if (found < 0) return {};
+  std::optional<LoopWays> ways = findLoopWays(optimizer, loops[size_t(found)]);
+  if (!ways) return {};
+  RowLoop loop{.optimizer = optimizer,
+               .natural = loops[size_t(found)],
+               .ways = *ways,
+               .rows = rows,
+               .reads = std::move(reads),
+               .isNest = found != inner};
+  markNodes(optimizer, loop.natural);
+  if (!findRounds(loop)) return {};
+  return loop;
+}
+
+/// Writes the blocks before the loop.
+struct TableWriter {
+  LirOptimizer& optimizer;
+  Id<LirBlock> slow{};
+  Id<LirBlock> block{};
+  std::vector<Id<LirBlock>> added{};
+
+  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
+    Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
+    nodesOf(optimizer, block).push_back(node);
+    return node;
+  }
+  Id<LirNode> number(int64_t value) {
+    return makeIntConstant(optimizer, LirValueType::Int64, value);
+  }
+  Id<LirNode> readHeader(Id<LirNode> list, int64_t word, LirValueType type) {
+    Id<LirNode> address = write(LirOpKind::Offset, LirValueType::Pointer, list, number(word));
+    Id<LirNode> load = write(LirOpKind::Load, type, address);
+    nodeAt(optimizer, load).code = 1;
+    return load;
+  }
+  void begin(Id<LirBlock> next) {
+    block = next;
+    added.push_back(next);
+  }
+  void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+    Id<LirNode> test = newCompare(optimizer, code, a, b);
+    Id<LirBlock> next = newBlock(optimizer, {});
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    nodes.push_back(test);
+    nodes.push_back(newChoice(optimizer, test, next, slow));
+    begin(next);
+  }
+};
+
+/// Fills the table and gives the length that all rows have.
+Id<LirNode> writeTable(TableWriter& writer, const RowLoop& loop, Id<LirNode> table) {
+  LirOptimizer& optimizer = writer.optimizer;
+  constexpr LirValueType word = LirValueType::Int64;
+  constexpr LirValueType pointer = LirValueType::Pointer;
+  Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
+  Id<LirNode> list = splitAddress(optimizer, nodeAt(optimizer, loop.rows).a).base;
+  Id<LirNode> count = writer.readHeader(list, ListObject::count, word);
+  Id<LirNode> last = writer.write(LirOpKind::Add, word, count, writer.number(-1));
+  writer.require(LirCompareCode::UnsignedLess, last, writer.number(maximumRows));
+  Id<LirNode> rounds = writer.write(LirOpKind::Subtract, word, loop.limit, loop.start);
+  writer.require(LirCompareCode::SignedLess, loop.isNest ? writer.number(roundsForNest) : count,
+                 rounds);
+  Id<LirNode> first = writer.write(LirOpKind::Load, pointer, loop.rows);
+  writer.require(LirCompareCode::NotEqual, first, none);
+  Id<LirNode> length = writer.readHeader(first, ListObject::count, word);
+
+  Id<LirBlock> before = writer.block;
+  Id<LirBlock> header = newBlock(optimizer, {});
+  nodesOf(optimizer, before).push_back(newBranch(optimizer, header));
+  writer.begin(header);
+  Id<LirNode> index = writer.write(LirOpKind::Phi, word, {});
+  Id<LirNode> distance = writer.write(LirOpKind::ShiftLeft, word, index, writer.number(3));
+  Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, loop.rows, distance);
+  Id<LirNode> row = writer.write(LirOpKind::Load, pointer, place);
+  writer.require(LirCompareCode::NotEqual, row, none);
+  Id<LirNode> own = writer.readHeader(row, ListObject::count, word);
+  writer.require(LirCompareCode::Equal, own, length);
+  Id<LirNode> data = writer.readHeader(row, ListObject::data, pointer);
+  Id<LirNode> entry = writer.write(LirOpKind::Offset, pointer, table, distance);
+  writer.write(LirOpKind::Store, pointer, data, entry);
+  Id<LirNode> next = writer.write(LirOpKind::Add, word, index, writer.number(1));
+  Id<LirNode> test = newCompare(optimizer, LirCompareCode::SignedLess, next, count);
+  Id<LirBlock> behind = newBlock(optimizer, {});
+  nodesOf(optimizer, writer.block).push_back(test);
+  nodesOf(optimizer, writer.block).push_back(newChoice(optimizer, test, header, behind));
+  setPhiIncoming(optimizer, index, {before, writer.block}, {writer.number(0), next});
+  writer.begin(behind);
+  return length;
+}
+
+/// Gives the loop a copy that finds its rows in a table. Returns the header of the copy.
+Id<LirBlock> splitLoop(RowLoop& loop) {
+  LirOptimizer& optimizer = loop.optimizer;
+  const BlockGraph& graph = optimizer.graph;
+  Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
+  Id<LirBlock> entry = graph.blocks[size_t(loop.ways.entry)];
+  Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, header);
+  TableWriter writer{.optimizer = optimizer, .slow = beforeSlow};
+  Id<LirBlock> start = newBlock(optimizer, {});
+  writer.begin(start);
+  Id<LirNode> table = lirAppendNode(optimizer.module, LirOpKind::StackSlot, LirValueType::Pointer);
+  nodeAt(optimizer, table).immediate = maximumRows * 8;
+  nodeAt(optimizer, table).code = 8;
+  Id<LirNode> length = writeTable(writer, loop, table);
+  replaceTarget(optimizer, blockTerminator(optimizer, entry), header, start);
+  replacePhiBlocks(optimizer, header, entry, beforeSlow);
+
+  std::vector<Id<LirBlock>> originals;
+  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
+  BlockCopies copies = copyBlocks(optimizer, originals);
+  Id<LirBlock> copiedHeader = *copies.blocks.find(header);
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, copiedHeader)) {
+    replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
+  }
+  for (Id<LirBlock> block : originals)
+    nodeAt(optimizer, blockTerminator(optimizer, block)).isSlowPath = true;
+  for (const RowReads& row : loop.reads) {
+    if (row.lengths) optimizer.replacement[*copies.values.find(row.lengths)] = length;
+    // The load of the row now gives the address of its elements.
+    Id<LirNode> load = *copies.values.find(row.row);
+    const LirNode address = nodeAt(optimizer, nodeAt(optimizer, load).a);
+    Id<LirNode> place =
+        lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, address.b);
+    growNodeTables(optimizer);
+    for (auto [original, copy] : copies.blocks) {
+      std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, copy);
+      auto at = std::ranges::find(nodes, load);
+      if (at == nodes.end()) continue;
+      nodes.insert(at, place);
+      break;
+    }
+    nodeAt(optimizer, load).a = place;
+    optimizer.replacement[*copies.values.find(row.data)] = load;
+  }
+  nodesOf(optimizer, writer.block).push_back(newBranch(optimizer, copiedHeader));
+  writer.added.push_back(beforeSlow);
+  addBlocks(optimizer, writer.added);
+  mergeBehindCopies(optimizer, copies);
+  insertAtEntry(optimizer, std::vector{table});
+  placeNewConstants(optimizer);
+  growNodeTables(optimizer);
+  applyReplacements(optimizer);
+  return copiedHeader;
+}
+
+}  // namespace
+
+bool tabulateRows(LirOptimizer& optimizer) {
+  if (countOwnCalls(optimizer) > 0) return false;  // each call would need room for a table
+  Set<Id<LirBlock>> seen;                          // headers
+  return changeLoops(optimizer, maximumLoops, [&] {
+    joinLoopEntries(optimizer);
+    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+    LoopNest nest = findLoopNest(optimizer, loops);
+    for (size_t i = 0; i < loops.size(); i++) {
+      if (!seen.add(optimizer.graph.blocks[size_t(loops[i].header)]) || nest.hasInner[i]) continue;
+      std::optional<RowLoop> loop = findRowLoop(optimizer, loops, nest, int(i));
+      if (!loop) continue;
+      splitLoop(*loop);
+      return true;
+    }
+    return false;
+  });
+}
+
+}  // namespace rung

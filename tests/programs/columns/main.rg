@@ -1,0 +1,97 @@
+# Loops that go from row to row of a list of lists, whose rows may be as long or not.
+
+Table:
+    rows = [[int]]
+    ends = [bool]
+
+    init(states=int, letters=int):
+        for state in range(states):
+            row = [int]
+            for letter in range(letters):
+                row.push((state * 3 + letter) % states)
+            self.rows.push(row)
+            self.ends.push(state % 2 == 0)
+
+    run(word=[int]) -> int:
+        state = 0
+        for letter in word:
+            state = self.rows[state][letter]
+        return state if self.ends[state] else -state
+
+Main:
+    product(a=[[float]], b=[[float]]) -> [[float]]:
+        result = [[float]]
+        for i in range(length(a)):
+            row = [float]
+            for j in range(length(b[0])):
+                sum = 0.0
+                for k in range(length(b)):
+                    sum += a[i][k] * b[k][j]
+                row.push(sum)
+            result.push(row)
+        return result
+
+    # Only so many columns as the caller wants: the other rows may be longer or shorter.
+    sums(columns=int, rows=[[int]]) -> int:
+        sum = 0
+        for j in range(columns):
+            for i in range(length(rows)):
+                sum = sum * 3 % 1000003 + rows[i][j]
+        return sum
+
+    # The loop changes what it reads: elements, whole rows, and the length of one.
+    changed(kind=int, rows=[[int]]) -> int:
+        sum = 0
+        for j in range(5):
+            for i in range(length(rows)):
+                sum = sum * 3 % 1000003 + rows[i][j]
+                if kind == 1:
+                    rows[(i + 1) % length(rows)][j] = sum
+            if kind == 2:
+                rows[j % length(rows)] = [j, sum, 3, 4, 5]
+            elif kind == 3:
+                rows[j % length(rows)].push(sum)
+        return sum
+
+    letters(words=[[char]]) -> string:
+        text = ""
+        for j in range(4):
+            for i in range(length(words)):
+                text += to_text(words[i][j])
+        return text
+
+    grid(height=int, width=int) -> [[int]]:
+        rows = [[int]]
+        for y in range(height):
+            row = [int]
+            for x in range(width):
+                row.push((y * 7 + x * 5) % 11)
+            rows.push(row)
+        return rows
+
+    init(args=[string]):
+        for size in [1, 2, 5, 9, 40]:
+            a = [[float]]
+            for i in range(size):
+                row = [float]
+                for j in range(size):
+                    row.push(float((i * 7 + j * 3) % 5) / 2.0)
+                a.push(row)
+            b = self.product(a, self.product(a, a))
+            print(size, b[0][0], b[size - 1][size / 2])
+        for height in [1, 3, 256, 257, 300]:
+            print(height, self.sums(6, self.grid(height, 6)), self.sums(9, self.grid(height, 12)))
+        uneven = self.grid(8, 6)
+        uneven[7].push(5)
+        print(self.sums(6, uneven), self.sums(0, [[int]]), self.sums(4, [[int]]))
+        for kind in range(4):
+            print(self.changed(kind, self.grid(4, 5)), self.changed(kind, self.grid(7, 6)))
+        print(self.letters([[char("a"), char("b"), char("ü"), char("d")], [char("1"), char("2"), char("3"), char("€")]]))
+        table = Table(7, 3)
+        word = [int]
+        states = [int]
+        for i in range(100):
+            states.push(table.run(word))
+            word.push(i * i % 3)
+        print(states)
+        print(self.sums(7, uneven))
