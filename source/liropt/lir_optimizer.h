@@ -46,7 +46,6 @@ struct FunctionFacts {
   bool isOpaque = false;      // can reach a call whose target is unknown
   bool makesObject = false;   // the library gives back a new object
   int8_t pushedBytes = 0;     // the library appends an element of this size to a list
-  bool changesOnlyList = false;  // the library writes no value of the program but in a list
   ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument
   Text countedType{};                        // the same for a retain and its release
   std::vector<ParameterFacts> parameters{};  // empty when nothing is known

@@ -34,11 +34,6 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   for (auto [push, size] : pushes) {
     if (Id<LirFunction> function = find(push)) optimizer.facts[function].pushedBytes = size;
   }
-  for (RuntimeFunction change :
-       {RuntimeFunction::ListPush1, RuntimeFunction::ListPush4, RuntimeFunction::ListPush8,
-        RuntimeFunction::ListGrow, RuntimeFunction::ListReserve}) {
-    if (Id<LirFunction> function = find(change)) optimizer.facts[function].changesOnlyList = true;
-  }
   for (RuntimeFunction maker :
        {RuntimeFunction::ListNew, RuntimeFunction::ListNewSized, RuntimeFunction::ObjectAlloc}) {
     if (Id<LirFunction> function = find(maker)) optimizer.facts[function].makesObject = true;
