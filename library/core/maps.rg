@@ -33,7 +33,8 @@ extend Runtime:
         Memory.store_64(map + MapObject.key, key)
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)
-        start = 0 if self.is_word_key(key) else MapEntry.key
+        takes_word = Memory.load_u8(key + TypeDescription.key_kind) & 1
+        start = MapEntry.key - takes_word * MapEntry.key
         Memory.store_64(map + MapObject.slots, map + MapObject.bound)
         offset = start + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
@@ -41,10 +42,6 @@ extend Runtime:
         Memory.store_32(map + MapObject.entry_size, size)
         Memory.store_32(map + MapObject.key_offset, start)
         return map
-
-    is_word_key(description=int) -> bool:
-        kind = Memory.load_u8(description + TypeDescription.key_kind)
-        return kind == KeyKind.number or kind == KeyKind.word
 
     rt_map_destroy(map=int):
         entries = Memory.load_i64(map + MapObject.entries)
@@ -327,12 +324,12 @@ extend Runtime:
             if i + 1 == zero:
                 is_used = true
                 Memory.store_32(map + MapObject.zero, to + 1)
-            if size == 16:
-                Memory.copy_memory(entries + to * 16, entry, 16)  # needs no call
-            elif size == 24:
-                Memory.copy_memory(entries + to * 24, entry, 24)
-            else:
-                Memory.copy_memory(entries + to * size, entry, size)
+            place = entries + to * size
+            end = place + size
+            while place < end:
+                Memory.store_64(place, Memory.load_i64(entry))
+                place += 8
+                entry += 8
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
             to += 1 if is_used else 0
@@ -573,12 +570,9 @@ extend Runtime:
         count = Memory.load_i64(map + MapObject.count)
         if count > 0:
             self.set_capacity(list, count)
-            entry = Memory.load_i64(map + MapObject.entries)
-            size = self.entry_size(map)
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    self.rt_list_push(list, entry + offset)
-                entry += size
+                    self.rt_list_push(list, self.rt_map_entry_at(map, i) + offset)
             self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
         return list
 

@@ -190,6 +190,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   runPass(optimizer, "separateNextCounters", separateNextCounters);
   runPass(optimizer, "orderSums", orderSums);
   runPass(optimizer, "reloadForSearches", reloadForSearches);
+  runPass(optimizer, "splitPlainTests", splitPlainTests);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

@@ -209,6 +209,9 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
 /// But for those that something faster mostly takes the place of.
 int countOwnCalls(LirOptimizer& optimizer);
+/// Tests an index first, and then whether its text is plain, where one test for both would be made
+/// for a single letter.
+bool splitPlainTests(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);
