@@ -4,8 +4,8 @@
 #
 # A table of slots with 32 bits each leads from a hash to the entry: the lower bits of a slot, as many
 # as the table's mask has, hold the position plus one, the others the bits of the hash above the mask.
-# At least three quarters of the slots are 0: searches end there. They go on behind the slot of a
-# removed entry, which a new one may take.
+# Searches end at a slot that is 0. They go on behind that of a removed entry, which a new one may
+# take. A new map has one slot: the word `bound`, which is 0.
 #
 # Each new entry gets the next number, and loops count by these: an entry keeps its number when it
 # moves. As long as the numbers follow one another, a number is the position plus `shift`.
@@ -33,7 +33,9 @@ extend Runtime:
         Memory.store_64(map + MapObject.key, key)
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)
-        start = 0 if self.is_word_key(key) else MapEntry.key
+        takes_word = Memory.load_u8(key + TypeDescription.key_kind) & 1
+        start = MapEntry.key - takes_word * MapEntry.key
+        Memory.store_64(map + MapObject.slots, map + MapObject.bound)
         offset = start + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
         Memory.store_32(map + MapObject.value_offset, offset)
@@ -41,14 +43,10 @@ extend Runtime:
         Memory.store_32(map + MapObject.key_offset, start)
         return map
 
-    is_word_key(description=int) -> bool:
-        kind = Memory.load_u8(description + TypeDescription.key_kind)
-        return kind == KeyKind.number or kind == KeyKind.word
-
     rt_map_destroy(map=int):
         entries = Memory.load_i64(map + MapObject.entries)
         self.drop_entries(map, entries, Memory.load_i64(map + MapObject.bound), Memory.load_u32(map + MapObject.zero))
-        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.free_slots(map)
         self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.give_block_back(map)
 
@@ -58,10 +56,11 @@ extend Runtime:
         bound = Memory.load_i64(map + MapObject.bound)
         zero = Memory.load_u32(map + MapObject.zero)
         end = self.rt_map_end(map)
-        self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
+        self.free_slots(map)
         self.rt_memory_free(Memory.load_i64(map + MapObject.numbers))
         self.clear_words(map + MapObject.count, map + MapObject.entry_size)
-        self.clear_words(map + MapObject.slots, map + MapObject.key_offset)
+        self.clear_words(map + MapObject.mask, map + MapObject.key_offset)
+        Memory.store_64(map + MapObject.slots, map + MapObject.bound)
         Memory.store_32(map + MapObject.zero, 0)
         Memory.store_32(map + MapObject.capacity, 0)
         Memory.store_64(map + MapObject.shift, end)
@@ -80,6 +79,10 @@ extend Runtime:
                     self.release_value(key, entry + key_offset)
                     self.release_value(value, entry + offset)
         self.rt_memory_free(entries)
+
+    free_slots(map=int):
+        if Memory.load_u32(map + MapObject.mask) != 0:
+            self.rt_memory_free(Memory.load_i64(map + MapObject.slots))
 
     entry_size(map=int) -> int:
         return Memory.load_u32(map + MapObject.entry_size)
@@ -141,8 +144,6 @@ extend Runtime:
     # The comparison may be the program's own and change the map; then the search begins anew.
     find_compared_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         equals = Memory.load_i64(Memory.load_i64(map + MapObject.key) + TypeDescription.equals)
         mask = Memory.load_u32(map + MapObject.mask)
         count = Memory.load_i64(map + MapObject.count)
@@ -153,7 +154,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + MapEntry.key, key) != 0
                     if Memory.load_i64(map + MapObject.count) != count or self.rt_map_end(map) != end:
@@ -169,8 +170,6 @@ extend Runtime:
         if hash < TextObject.hash_of_short_text:
             return self.find_long_text_entry(map, text, hash)
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -178,7 +177,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     return entry
             at = at + 1 & mask
@@ -187,8 +186,6 @@ extend Runtime:
 
     find_long_text_entry(map=int, text=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -196,7 +193,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
                     if own == text or self.rt_string_equals(own, text):
@@ -208,8 +205,6 @@ extend Runtime:
     # The same where keys take a word. The highest bit of the hash does not matter.
     find_word_entry(map=int, key=int, hash=int, entry_size=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -217,7 +212,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * entry_size
+                entry = Memory.load_i64(map + MapObject.entries) + position * entry_size - entry_size
                 if Memory.load_i64(entry) == key:
                     return entry
             at = at + 1 & mask
@@ -227,8 +222,6 @@ extend Runtime:
     # The same where keys are equal when all their words are.
     find_words_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
-        if slots == 0:
-            return 0
         mask = Memory.load_u32(map + MapObject.mask)
         at = hash & mask
         tag = (hash ^ at) & 0xffffffff
@@ -236,7 +229,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = Memory.load_i64(map + MapObject.entries) + (position - 1) * self.entry_size(map)
+                entry = self.rt_map_entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash and self.same_words(entry + MapEntry.key, key, entry + self.value_offset(map)):
                     return entry
             at = at + 1 & mask
@@ -299,6 +292,8 @@ extend Runtime:
         if count < bound:
             self.keep_numbers(map, capacity)
             self.close_gaps(map)
+        # Most searches end at the first slot when three of four are free. Where the table does not fit
+        # into the caches, it had better be small.
         self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
 
     # Notes the numbers of the entries, which are about to move, unless they follow one another.
@@ -331,12 +326,12 @@ extend Runtime:
             if i + 1 == zero:
                 is_used = true
                 Memory.store_32(map + MapObject.zero, to + 1)
-            if size == 16:
-                Memory.copy_memory(entries + to * 16, entry, 16)  # needs no call
-            elif size == 24:
-                Memory.copy_memory(entries + to * 24, entry, 24)
-            else:
-                Memory.copy_memory(entries + to * size, entry, size)
+            place = entries + to * size
+            end = place + size
+            while place < end:
+                Memory.store_64(place, Memory.load_i64(entry))
+                place += 8
+                entry += 8
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
             to += 1 if is_used else 0
@@ -348,7 +343,7 @@ extend Runtime:
     rebuild_slots(map=int, slot_count=int):
         slots = Memory.load_i64(map + MapObject.slots)
         if Memory.load_u32(map + MapObject.mask) != slot_count - 1:
-            self.rt_memory_free(slots)
+            self.free_slots(map)
             slots = self.rt_memory_alloc(slot_count * 4)
             Memory.store_64(map + MapObject.slots, slots)
             Memory.store_32(map + MapObject.mask, slot_count - 1)
@@ -524,7 +519,7 @@ extend Runtime:
         self.take_out(map, entry, hash)
         return true
 
-    # The entry leaves the map before its key and value end.
+    # Key and value end when the entry has left the map.
     rt_map_remove(map=int, entry=int):
         size = self.entry_size(map)
         removed = self.rt_memory_alloc(size)
@@ -577,12 +572,9 @@ extend Runtime:
         count = Memory.load_i64(map + MapObject.count)
         if count > 0:
             self.set_capacity(list, count)
-            entry = Memory.load_i64(map + MapObject.entries)
-            size = self.entry_size(map)
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    self.rt_list_push(list, entry + offset)
-                entry += size
+                    self.rt_list_push(list, self.rt_map_entry_at(map, i) + offset)
             self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
         return list
 

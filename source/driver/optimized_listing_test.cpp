@@ -74,6 +74,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Short texts are written in place, also in loops with several ways back.
            {"Main_fences", "store i16 11565,", 0, 1},
            {"Main_skipped", "store i16 31096,", 0, 1},
+           {"Main_shifted", "trunc i8", 0, 1},
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_halves", "rt_list_push", 2, 0},
@@ -102,6 +103,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},
+           // Compares branch where they are made.
+           {"Main_late", "phi i8", 0, 0},
            // A field is read once, whatever a choice has left in it.
            {"Ball_move", "load f64", 36, 2},
            // Rounds without a call have a loop of their own, with a test of its own.
@@ -122,6 +125,11 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Scanner_number", "load i64", 12, 5},
            {"Scanner_number", "load i8", 2, 1},
            {"Main_signs_of", "rt_string_equals", 2, 0},
+           // Where something was taken out there is room, and the length stays in a register.
+           {"Calculator_run", "rt_list_push", 3, 2},
+           {"Calculator_run", "load i64", 46, 17},
+           // Nobody can guess the way through a heap.
+           {"Main_descend", "select i64", 0, 1},
            // Steps that never change are data, or numbers where their loop has become short.
            {"Main_blurred", "rt_constants_", 0, 2},
            {"Main_blurred", "icmp slt", 4, 1},

@@ -13,6 +13,8 @@ using enum LirValueType;
 constexpr size_t maximumObjects = 4;  // that a loop appends to
 constexpr int maximumAdditions = 16;  // between an object and an address in it
 constexpr int maximumWay = 8;         // blocks from where a list is made to the loop that fills it
+constexpr size_t maximumBlocks = 40;  // of a loop that appends to a text and makes other calls, too
+constexpr int maximumOtherCalls = 3;
 
 // --- Which calls ---
 
@@ -22,7 +24,8 @@ bool isTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
 }
 
 bool isShortTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
-  return isTextAppend(optimizer, call) && !appendedText(optimizer, call).empty();
+  return appendsCharacter(optimizer, call) ||
+         (isTextAppend(optimizer, call) && !appendedText(optimizer, call).empty());
 }
 
 // --- Which loops ---
@@ -99,9 +102,14 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       switch (node.kind) {
-        case LirOpKind::Call:  // an append, perhaps of the object itself
-          if (argumentOf(optimizer, id, 1) == found.object) return false;
+        case LirOpKind::Call: {  // an append, perhaps of the object itself
+          bool isAppend = pushedBytes(optimizer, id) > 0 || isShortTextAppend(optimizer, id);
+          std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, node);
+          for (Id<LirNode> argument : arguments.subspan(isAppend ? 1 : 0)) {
+            if (placeInObject(optimizer, argument).base == found.object) return false;
+          }
           continue;
+        }
         case LirOpKind::Load: noteLoad(state, found, node, uses); continue;
         case LirOpKind::Store:
           uses.refuse |= isMarked(node) || placeInObject(optimizer, node.b).base == found.object;
@@ -123,19 +131,34 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
   return !uses.readsHeaders || isPrivateList(state, index, found.object);
 }
 
+/// Other functions cannot tell how far a text has grown that only a variable of this one holds.
+bool mayCallOthers(const AppendState& state, int index, std::span<const AppendingLoop> found,
+                   int calls) {
+  if (calls == 0) return true;
+  const NaturalLoop& loop = state.loops[size_t(index)];
+  return calls <= maximumOtherCalls && loop.blocks.size() <= maximumBlocks && found.size() == 1 &&
+         found[0].isText && state.optimizer.privateSlots.contains(found[0].object) &&
+         std::ranges::all_of(
+             loop.blocks, [&](int block) { return state.nest.innermost[size_t(block)] == index; });
+}
+
 /// All that the loop appends to; empty when it cannot keep the state of all of it.
 std::vector<AppendingLoop> examineLoop(const AppendState& state, int index) {
   const LirOptimizer& optimizer = state.optimizer;
   const NaturalLoop& loop = state.loops[size_t(index)];
   std::vector<AppendingLoop> found;
+  int otherCalls = 0;
   for (int block : loop.blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
-      if (nodeAt(optimizer, id).kind == LirOpKind::Call &&
-          !noteAppend(optimizer, loop, found, optimizer.graph.blocks[size_t(block)], id)) {
+      if (nodeAt(optimizer, id).kind != LirOpKind::Call) continue;
+      if (pushedBytes(optimizer, id) == 0 && !isShortTextAppend(optimizer, id)) {
+        otherCalls++;
+      } else if (!noteAppend(optimizer, loop, found, optimizer.graph.blocks[size_t(block)], id)) {
         return {};
       }
     }
   }
+  if (!mayCallOthers(state, index, found, otherCalls)) return {};
   bool canKeepAll = std::all_of(found.begin(), found.end(), [&](const AppendingLoop& object) {
     // Several of them must be different ones, as lists are that this function makes.
     return (found.size() == 1 || state.sharedIn.contains(object.object)) &&
@@ -336,6 +359,11 @@ int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call) {
 
 Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
   return lirOperand(optimizer.module, nodeAt(optimizer, call), index);
+}
+
+bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call) {
+  return optimizer.known.stringAppendChar && !nodeAt(optimizer, call).isSlowPath &&
+         calleeFunction(optimizer, call) == optimizer.known.stringAppendChar;
 }
 
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {

@@ -58,6 +58,9 @@ int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call);
 
 Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index);
 
+/// Whether the call appends a character to a text.
+bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call);
+
 /// The short text that the call appends, all ASCII; empty when it is none.
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call);
 
@@ -67,6 +70,9 @@ SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Finds the lists that this function makes, and where others may learn of them: wherever their
 /// addresses are used but at loads, stores to their own words, compares, returns and pushes.
 void findSharedLists(AppendState& state);
+
+/// The pushes to lists that surely have room, since something was taken out before.
+Set<Id<LirNode>> findPushesWithRoom(const LirOptimizer& optimizer);
 
 /// The lists that loops push to in a known number of rounds, but use otherwise, too.
 std::vector<AppendingLoop> findGrowingLists(const AppendState& state,

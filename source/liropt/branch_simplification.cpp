@@ -238,6 +238,42 @@ bool threadPhiBranch(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
   return changed;
 }
 
+/// Lets the predecessors of a block that only branches on a phi do so themselves, where they have
+/// just compared something for it.
+bool branchOnComparesOf(LirOptimizer& optimizer, int position, SingleUses& singleUses) {
+  Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
+  const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  Choice choice = choiceOf(optimizer, block);
+  if (!choice || nodes.size() != 2 || choice.condition != nodes[0] ||
+      nodeAt(optimizer, nodes[0]).kind != LirOpKind::Phi || !singleUses.contains(nodes[0]) ||
+      choice.whenTrue == choice.whenFalse || choice.whenTrue == block ||
+      choice.whenFalse == block) {
+    return false;
+  }
+  Id<LirNode> phi = nodes[0];
+  bool changed = false;
+  for (int before : optimizer.graph.predecessors[size_t(position)]) {
+    Id<LirBlock> predecessor = optimizer.graph.blocks[size_t(before)];
+    Id<LirNode> value = resolveValue(
+        optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), predecessor));
+    LirOpKind kind = nodeAt(optimizer, value).kind;
+    bool isCompare = kind == LirOpKind::IntCompare || kind == LirOpKind::FloatCompare;
+    std::vector<Id<LirNode>>& made = nodesOf(optimizer, predecessor);
+    if (!isCompare || !terminatorOf(optimizer, predecessor, LirOpKind::Branch) ||
+        !singleUses.contains(value) || made.size() < 2 || made[made.size() - 2] != value) {
+      continue;
+    }
+    made.back() = copyNode(optimizer, choice.node);
+    nodeAt(optimizer, made.back()).a = value;
+    growNodeTables(optimizer);
+    addPhiIncomingLike(optimizer, choice.whenTrue, block, predecessor);
+    addPhiIncomingLike(optimizer, choice.whenFalse, block, predecessor);
+    removePhiIncoming(optimizer, phi, predecessor);
+    changed = true;
+  }
+  return changed;
+}
+
 bool bypassEmptyBlock(LirOptimizer& optimizer, int position) {
   BlockGraph& graph = optimizer.graph;
   Id<LirBlock> block = graph.blocks[size_t(position)];
@@ -296,6 +332,20 @@ bool threadConstantPhiBranches(LirOptimizer& optimizer) {
     if (!fixed[i]) changed |= threadPhiBranch(optimizer, optimizer.graph.blocks[i], singleUses);
   }
   return changed;
+}
+
+bool branchOnCompares(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  std::vector<uint8_t> fixed = findFixedBlocks(optimizer);
+  SingleUses singleUses(optimizer);
+  bool changed = false;
+  for (size_t i = 0; i < fixed.size(); i++) {
+    if (!fixed[i]) changed |= branchOnComparesOf(optimizer, int(i), singleUses);
+  }
+  if (!changed) return false;
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
 }
 
 bool mergeBlockChains(LirOptimizer& optimizer) {

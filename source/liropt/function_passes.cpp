@@ -110,7 +110,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
     changed = true;
-    mergeEqualValues(optimizer);
+    // The lengths that follow each other are sums, which fold into one.
+    if (mergeEqualValues(optimizer)) {
+      simplifyToFixpoint(optimizer);
+      runPass(optimizer, "numberValues", numberValues);
+    }
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
     runPass(optimizer, "rotateLoops", rotateLoops);
@@ -170,19 +174,23 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
     }
     runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+    runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
   }
+  changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
   runPass(optimizer, "orderSums", orderSums);
   runPass(optimizer, "reloadForSearches", reloadForSearches);
+  runPass(optimizer, "splitPlainTests", splitPlainTests);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);
 }

@@ -89,7 +89,9 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee)) {
     // There are many of these: whatever reads an element of a list.
     int64_t inLoops = facts.callSites <= 2 ? limits.leaf : limits.leafLoop;
-    return facts.cost <= (place.inLoop ? inLoops : limits.any * 2);
+    return facts.cost <= (place.inLoop      ? inLoops
+                          : facts.readsText ? limits.any * 5
+                                            : limits.any * 2);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
@@ -375,12 +377,19 @@ void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> cal
 
 }  // namespace
 
+/// Whether the block only searches for a letter that does not stand at its index.
+static bool searchesText(const LirOptimizer& optimizer, const std::vector<Id<LirNode>>& nodes) {
+  return nodes.size() == 2 && isCall(nodeAt(optimizer, nodes[0]).kind) &&
+         !mayWriteMemory(optimizer, nodes[0]) && nodeAt(optimizer, nodes[1]).isSlowPath;
+}
+
 int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
   const LowIrModule& module = optimizer.module;
   const LirFunction& function = module.functions[id];
   FunctionFacts& facts = optimizer.facts[id];
   facts.isLeaf = true;
   facts.mayFail = false;
+  facts.readsText = false;
   if (function.blocks.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id) ||
       id == module.suspendFunction) {
@@ -401,6 +410,10 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
     bool fails =
         block != function.blocks[0] && module.nodes[nodes.back()].kind == LirOpKind::Unreachable;
     facts.mayFail |= fails;
+    if (searchesText(optimizer, nodes)) {
+      facts.mayFail = facts.readsText = true;
+      continue;
+    }
     for (Id<LirNode> node : nodes) {
       switch (module.nodes[node].kind) {
         case LirOpKind::StackSlot:
@@ -429,7 +442,7 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
         case LirOpKind::CallIndirect: {
           if (fails) break;
           if (isTextRead(optimizer, node)) {  // mostly a load
-            facts.mayFail = true;
+            facts.mayFail = facts.readsText = true;
             facts.isQuick = false;
             break;
           }

@@ -37,6 +37,7 @@ struct FunctionFacts {
   // Calls that end the program do not count for the first two.
   bool isLeaf = false;       // makes no call and runs no intrinsic
   bool isQuick = false;      // tests something first, and makes calls only where it then returns
+  bool readsText = false;    // letter by letter
   bool mayFail = false;      // has such calls
   bool isPure = false;       // has no effect but its result
   bool returnsFlag = false;  // 0 or 1
@@ -56,6 +57,7 @@ struct FunctionFacts {
 /// has no use for them.
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
+  Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringEquals{};
   Id<LirFunction> listNew{};

@@ -26,11 +26,11 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAt, stringEquals, listNew, listReserve, sine, cosine, sinePair,
-               mapFindWord, mapFindText, mapFindWords, unpackData] = known;
+  const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, listNew, listReserve, sine,
+               cosine, sinePair, mapFindWord, mapFindText, mapFindWords, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAt, stringEquals, listNew, listReserve, sine, cosine, sinePair,
-        mapFindWord, mapFindText, mapFindWords, unpackData}) {
+       {stringAppend, stringAppendChar, stringAt, stringEquals, listNew, listReserve, sine, cosine,
+        sinePair, mapFindWord, mapFindText, mapFindWords, unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);
@@ -39,9 +39,9 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
 
 void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id<LirFunction> id) {
   const LirOptimizer& optimizer = functions.optimizer;
-  const auto& [cost, callSites, isLeaf, isQuick, mayFail, isPure, returnsFlag, writes, noReturn,
-               addressTaken, isOpaque, makesObject, pushedBytes, role, countedType, parameters,
-               returnedParameter] = optimizer.facts[id];
+  const auto& [cost, callSites, isLeaf, isQuick, readsText, mayFail, isPure, returnsFlag, writes,
+               noReturn, addressTaken, isOpaque, makesObject, pushedBytes, role, countedType,
+               parameters, returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
@@ -57,8 +57,8 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   }
   mixValue(hasher, returnedParameter);
   int64_t flags = 0;
-  for (bool flag : {isLeaf, isQuick, mayFail, isPure, returnsFlag, noReturn, addressTaken, isOpaque,
-                    makesObject, isSpecialFunction(optimizer.module, id),
+  for (bool flag : {isLeaf, isQuick, readsText, mayFail, isPure, returnsFlag, noReturn,
+                    addressTaken, isOpaque, makesObject, isSpecialFunction(optimizer.module, id),
                     optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }

@@ -100,6 +100,7 @@ struct MemoryAccess {
   bool isTyped = false;
   uint8_t written = 0;  // by a store: `writtenTypes`
   bool isHeaderStore = false;
+  bool isAppend = false;
 
   bool operator==(const MemoryAccess&) const = default;
 };
@@ -115,6 +116,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that may let a list grow and does nothing else that the program sees.
+bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
 
@@ -128,6 +131,9 @@ bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
+/// Branches on compares where they are made instead of on what several of them have left. Fewer
+/// choices can become selects then.
+bool branchOnCompares(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
@@ -142,6 +148,11 @@ bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Lets small loops keep what they store for the rounds that read it. Equal values must have one
 /// node, and loops be rotated.
 bool carryStoredValues(LirOptimizer& optimizer);
+/// Lets loops keep the words that they store and read again in values, besides the memory.
+bool carryStoredWords(LirOptimizer& optimizer);
+/// Leaves out what is stored to the header of a list when the next store comes before anybody can
+/// read it.
+bool dropOverwrittenWords(LirOptimizer& optimizer);
 /// Lets loops that search for the best element keep what they know of it, in place of reading it
 /// again in each round.
 bool keepWhatChoicesRead(LirOptimizer& optimizer);
@@ -198,6 +209,9 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
 /// But for those that something faster mostly takes the place of.
 int countOwnCalls(LirOptimizer& optimizer);
+/// Tests an index first, and then whether its text is plain, where one test for both would be made
+/// for a single letter.
+bool splitPlainTests(LirOptimizer& optimizer);
 /// Whether the function is small and calls itself so seldom that its body can stand in place of
 /// these calls.
 bool canHoldItself(LirOptimizer& optimizer);

@@ -108,7 +108,95 @@ void swapTests(LirOptimizer& optimizer, const TextTests& tests) {
   moveEdge(optimizer.graph, optimizer.blockPosition[tests.inner], reader, wayOut);
 }
 
+/// How often each compare, choice and load is used.
+Map<Id<LirNode>, int> countUsers(LirOptimizer& optimizer) {
+  Map<Id<LirNode>, int> users;
+  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) {
+    LirOpKind kind = nodeAt(optimizer, value).kind;
+    if (kind == LirOpKind::IntCompare || kind == LirOpKind::Select || kind == LirOpKind::Load) {
+      ++users[value];
+    }
+  });
+  return users;
+}
+
+/// What a block computes to test an index against the count of a plain text, and for nothing else.
+struct SingleTest {
+  Id<LirNode> condition{};  // of the branch at its end
+  Id<LirNode> count{};      // chosen: 0 for other texts
+  Id<LirNode> isPlain{};
+  Id<LirNode> size{};  // read for it; none when others need it, too
+};
+
+std::optional<SingleTest> findSingleTest(const LirOptimizer& optimizer, Id<LirBlock> block,
+                                         const Map<Id<LirNode>, int>& users) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  auto isOwn = [&](Id<LirNode> node) {
+    return users.valueOr(node, 0) == 1 && std::ranges::find(nodes, node) != nodes.end();
+  };
+  Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!branch || !isOwn(nodeAt(optimizer, branch).a)) return {};
+  SingleTest found{.condition = nodeAt(optimizer, branch).a};
+  const LirNode& test = nodeAt(optimizer, found.condition);
+  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::UnsignedLess ||
+      !countOfPlainText(optimizer, test.b) || !isOwn(test.b)) {
+    return {};
+  }
+  found.count = test.b;
+  found.isPlain = nodeAt(optimizer, test.b).a;
+  if (!isOwn(found.isPlain)) return {};
+  const LirNode& compare = nodeAt(optimizer, found.isPlain);
+  Id<LirNode> size = compare.a == nodeAt(optimizer, test.b).b ? compare.b : compare.a;
+  bool canMove =
+      nodeAt(optimizer, size).kind == LirOpKind::Load && isOwn(size) &&
+      std::none_of(std::ranges::find(nodes, size), nodes.end(), [&](Id<LirNode> node) {
+        return nodeAt(optimizer, node).kind == LirOpKind::Store || mayWriteMemory(optimizer, node);
+      });
+  if (canMove) found.size = size;
+  return found;
+}
+
+void askInTwoSteps(LirOptimizer& optimizer, Id<LirBlock> block, const SingleTest& test) {
+  LirNode& branch = nodeAt(optimizer, nodesOf(optimizer, block).back());
+  Id<LirNode> inRange =
+      newCompare(optimizer, LirCompareCode::UnsignedLess, nodeAt(optimizer, test.condition).a,
+                 nodeAt(optimizer, test.count).b);
+  std::vector<Id<LirNode>> moved{test.isPlain};
+  if (test.size) moved.insert(moved.begin(), test.size);
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  std::erase_if(nodes, [&](Id<LirNode> node) {
+    return node == test.condition || node == test.count || std::ranges::count(moved, node) > 0;
+  });
+  nodes.insert(nodes.end() - 1, inRange);
+  moved.push_back(newChoice(optimizer, test.isPlain, branch.target, branch.falseTarget));
+  Id<LirBlock> second = newBlock(optimizer, std::move(moved));
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, branch.falseTarget)) {
+    addPhiIncoming(optimizer, phi, second,
+                   lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), block));
+  }
+  replacePhiBlocks(optimizer, branch.target, block, second);
+  branch.a = inRange;
+  branch.target = second;
+  addBlocks(optimizer, {second});
+}
+
 }  // namespace
+
+bool splitPlainTests(LirOptimizer& optimizer) {
+  bool hasTest = false;
+  forEachNode(optimizer,
+              [&](Id<LirNode> node) { hasTest |= bool(countOfPlainText(optimizer, node)); });
+  if (!hasTest) return false;
+  Map<Id<LirNode>, int> users = countUsers(optimizer);
+  bool changed = false;
+  for (Id<LirBlock> block : std::vector(currentBlocks(optimizer))) {
+    if (std::optional<SingleTest> test = findSingleTest(optimizer, block, users)) {
+      askInTwoSteps(optimizer, block, *test);
+      changed = true;
+    }
+  }
+  return changed;
+}
 
 bool askForPlainTextsFirst(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);

@@ -42,6 +42,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
     if (Id<LirFunction> found = find(function)) optimizer.facts[found].isPure = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
+                     .stringAppendChar = find(RuntimeFunction::StringAppendChar),
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringEquals = find(RuntimeFunction::StringEquals),
                      .listNew = find(RuntimeFunction::ListNew),

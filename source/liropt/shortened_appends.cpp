@@ -452,7 +452,8 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
 /// Whether the list was made here for numbers of this type. Nobody reads them as another one.
 bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
   std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
-  if (name.empty() || calleeFunction(optimizer, list) != optimizer.known.listNew) return false;
+  Id<LirFunction> maker = calleeFunction(optimizer, list);
+  if (name.empty() || !maker || maker != optimizer.known.listNew) return false;
   const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
   return element.kind == LirOpKind::SymbolAddress &&
          optimizer.module.symbols[element.symbol].name.view() ==
@@ -483,6 +484,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   }
   auto store = isNewListOf(writer.optimizer, list, type) ? lirTypedStore : lirStore;
   store(module, type, element, writer.behind(data, bytes));
+  nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).immediate = 1;
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);
@@ -504,6 +506,24 @@ void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view
   lirStore(module, Int64, newSize, kept.size);
   Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
   lirStore(module, Int64, writer.add(characters, count), kept.characters);
+}
+
+/// Characters above the first 128 take the slow path.
+void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> character,
+                        Id<LirBlock> slow) {
+  LowIrModule& module = writer.module;
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  writer.require(
+      writer.compare(LirCompareCode::UnsignedLess, character, lirIntConst(module, Int32, 0x80)),
+      slow);
+  writer.require(
+      writer.compare(LirCompareCode::SignedLess, size, lirLoad(module, Int64, kept.capacity)),
+      slow);
+  lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, character),
+           writer.behind(lirLoad(module, Pointer, kept.data), size));
+  lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
+  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
+  lirStore(module, Int64, writer.add(characters, writer.number(1)), kept.characters);
 }
 
 void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,
@@ -540,6 +560,8 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   writer.begin(place);
   if (!loop.isText) {
     writePush(writer, loop, kept, call, slow);
+  } else if (appendsCharacter(optimizer, call)) {
+    writeKeptCharacter(writer, *kept, argumentOf(optimizer, call, 1), slow);
   } else if (kept != nullptr) {
     writeKeptTextAppend(writer, *kept, appendedText(optimizer, call), slow);
   } else {
@@ -586,14 +608,19 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   if (state.loops.empty()) return false;
   state.nest = findLoopNest(optimizer, state.loops);
   state.doomed = findDoomedBlocks(optimizer);
+  findPrivateSlots(optimizer);
   state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
 
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
+  Set<Id<LirNode>> roomy;
+  if (isFinal) roomy = findPushesWithRoom(optimizer);
   std::vector<AppendCall> others;
+  size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends) {
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && !appendsCharacter(optimizer, call) &&
+        (roomy.contains(call) || longer++ < maximumAppends)) {
       others.push_back({block, call});
     }
   }
@@ -638,7 +665,8 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   }
   for (auto [block, call] : others) {
     AppendingLoop single{.object = argumentOf(optimizer, call, 0),
-                         .isText = pushedBytes(optimizer, call) == 0};
+                         .isText = pushedBytes(optimizer, call) == 0,
+                         .hasRoom = roomy.contains(call)};
     writeAppend(writer, single, nullptr, block, call);
   }
   module.currentFunction = currentFunction;

@@ -32,7 +32,8 @@ void findSearches(ReloadState& state) {
     const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
     if (state.nest.innermost[size_t(block)] < 0 || nodes.size() != 2 ||
-        !isCall(nodeAt(optimizer, nodes[0]).kind) || !nodeAt(optimizer, nodes[1]).isSlowPath) {
+        !isCall(nodeAt(optimizer, nodes[0]).kind) || mayWriteMemory(optimizer, nodes[0]) ||
+        !nodeAt(optimizer, nodes[1]).isSlowPath) {
       continue;
     }
     Search search{.block = block};
@@ -138,14 +139,15 @@ Id<LirNode> reload(ReloadState& state, Reloads& reloads, Id<LirNode> value) {
 bool reloadFor(ReloadState& state, const Search& search) {
   LirOptimizer& optimizer = state.optimizer;
   Reloads reloads{.block = search.condition ? search.test : search.block};
+  Id<LirNode> call = nodesAt(optimizer, search.block)[0];
+  reload(state, reloads, lirOperand(optimizer.module, nodeAt(optimizer, call), 0));
+  // Without the text itself there would be nothing to gain.
+  if (reloads.nodes.empty()) return false;
   if (search.condition) {
     const LirNode compare = nodeAt(optimizer, search.condition);
     reload(state, reloads, compare.a);
     reload(state, reloads, compare.b);
   }
-  Id<LirNode> call = nodesAt(optimizer, search.block)[0];
-  reload(state, reloads, lirOperand(optimizer.module, nodeAt(optimizer, call), 0));
-  if (reloads.nodes.empty()) return false;
   if (search.condition) {
     Id<LirNode> condition = copyNode(optimizer, search.condition);
     mapOperands(optimizer, condition, reloads.values);

@@ -61,7 +61,8 @@ class NumberWriter(Writer):
         if form == 6:
             return f"({a} if {self.condition(depth + 1)} else {b})"
         if form == 7:
-            return f"{self.pick('min', 'max')}({a}, {b})"
+            low, high = self.pick(("-0.0", "1.0"), ("0.0", "2.5")) if type == "float" else (self.variable(type), self.variable(type))
+            return self.pick(f"min({a}, {b})", f"max({a}, {b})", f"clamp({a}, {low}, {high})")
         if form < 11 or type in FLOATS:
             return f"({a} {self.pick('+', '-', '*')} {b})"
         if form == 11:

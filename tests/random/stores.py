@@ -190,12 +190,13 @@ class StoreWriter(Writer):
 
     def use_cache(self, depth):
         key, value, name = self.key_value(), self.value_of(self.value), self.new()
-        remove_one = [f"for {name}_old in self.cache:", f"    self.cache.remove({name}_old)", f"    {self.pick('break', 'sum += 1')}"]
+        remove_one = [f"for {name}_old in self.cache:", f"    self.cache.remove({name}_old)", f"    {self.pick('break', f'sum += length(f{chr(34)}{{{name}_old}}{chr(34)})')}"]
         remove = self.pick(remove_one, ["self.cache.clear()"], ["self.cache.remove(self.cache.keys()[0])"])
         keep = [f"{name} = {key}", f"if {name} not in self.cache:", f"    if length(self.cache) > {self.pick(1, 3, 5)}:",
                 *("        " + line for line in remove), f"    self.cache[{name}] = {value}"]
         sort_out = [f"for {name}, {name}_held in self.cache.entries():", f"    if {name} {self.pick('==', '!=', '<')} {key}:",
-                    f"        self.cache.remove({name})", "    else:", "        sum += 1"]
+                    f"        {self.pick(f'self.cache.remove({name})', f'self.cache.remove({name})', f'self.cache[{name}] = {value}')}", "    else:",
+                    "        sum += 1", f"    sum += length(f\"{{{name}}}{{{name}_held}}\")"]
         self.put(depth, *self.pick(keep, keep, sort_out, [f"self.cache.remove({key})"], [f"self.cache[{key}] = {value}"]))
 
     def bind(self, depth, level):

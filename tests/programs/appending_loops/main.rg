@@ -52,6 +52,15 @@ Main:
             pairs.push(pairs[0])
         return pairs
 
+    # Letter by letter; what is read may have longer characters, too.
+    shifted(line=string, by=int) -> string:
+        text = ""
+        for letter in line:
+            if letter == char("."):
+                return text + "!"
+            text += to_text(char(int(letter) + by))
+        return text
+
     fences(count=int) -> string:
         text = ""
         for _ in range(count):
@@ -260,6 +269,9 @@ Main:
         return [text, longer]
 
     init(args=[string]):
+        print(self.shifted("", 1), self.shifted("HAL", 1), self.shifted("yé✓z", 1))
+        print(self.shifted("a line that is longer than the first buffer of a text, which has 63 bytes", 0))
+        print(self.shifted("it ends. here", 1), length(self.shifted("{|}~", 1)))
         print(self.fences(0) + "|", self.fences(1), self.fences(12), length(self.fences(1000)))
         print(self.sizes(0), self.sizes(2), length(self.sizes(300)))
         print(self.skipped(-3) + "|", self.skipped(8), self.skipped(100))

@@ -172,6 +172,24 @@ Board:
             result += cell
         return result
 
+# Its stack may be the list of somebody else.
+Calculator:
+    public stack = [int]
+    public most = 0
+
+    run(code=[int], results=[int]) -> int:
+        for word in code:
+            if word == -1:
+                b = self.stack.pop()
+                a = self.stack.pop()
+                self.stack.push(a * 3 - b)
+            elif word == -2:
+                results.push(self.stack[length(self.stack) - 1])
+            else:
+                self.stack.push(word)
+            self.most = max(self.most, length(self.stack))
+        return length(results)
+
 # Keeps its place in a text.
 Scanner:
     text = ""
@@ -324,6 +342,14 @@ Main:
             last -= 1
         return first
 
+    # From a place in a heap down to the last one, always to the smaller of two.
+    descend(at=int, heap=[int]) -> int:
+        while at * 2 + 2 < length(heap):
+            at = at * 2 + 1
+            if heap[at + 1] < heap[at]:
+                at += 1
+        return at
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -351,6 +377,13 @@ Main:
             grid.push(length(grid))
         print(length(grid), grid[24])
 
+        calculator = Calculator()
+        results = [int]
+        code = [1, 2, 3, -1, -2, -1, 4, -2, 5, 6, -1, -1]
+        print(calculator.run(code, results), results, calculator.stack, calculator.most)
+        print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
+        print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
+
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
         ages = [int]
@@ -367,6 +400,8 @@ Main:
         print(self.deep_sum(3, board), self.corners([board, Board()]))
         places = [4.0, 0.0 / 0.0, -1.5, 1.5, 90.0, 1.0]
         print(self.nearest(0.0, places), self.nearest(50.0, places), self.nearest(-900.0, places))
+        times = [9, 30, 8, 45, 9, 15, 9, 20, 9, 20, 7, 0]
+        print(self.late(times), times)
         ball = Ball()
         print(ball.move(1.0), ball.move(2.0), ball.move(5.0), ball.move(0.0))
         matrix = Matrix()
@@ -510,6 +545,20 @@ Main:
                 if i < 2 or i != size - 1:
                     sum += values[row * size + i] / 2
         return sum
+
+    is_before(place=int, other=int, times=[int]) -> bool:
+        if times[place] != times[other]:
+            return times[place] < times[other]
+        return times[place + 1] < times[other + 1]
+
+    # Branches on each of the two compares.
+    late(times=[int]) -> int:
+        count = 0
+        for i in range(2, length(times), 2):
+            if self.is_before(i, i - 2, times):
+                times[i] = times[i - 2]
+                count += 1
+        return count
 
     # The steps become numbers.
     around(x=int, y=int) -> int:
