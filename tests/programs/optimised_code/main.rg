@@ -172,6 +172,24 @@ Board:
             result += cell
         return result
 
+# Its stack may be the list of somebody else.
+Calculator:
+    public stack = [int]
+    public most = 0
+
+    run(code=[int], results=[int]) -> int:
+        for word in code:
+            if word == -1:
+                b = self.stack.pop()
+                a = self.stack.pop()
+                self.stack.push(a * 3 - b)
+            elif word == -2:
+                results.push(self.stack[length(self.stack) - 1])
+            else:
+                self.stack.push(word)
+            self.most = max(self.most, length(self.stack))
+        return length(results)
+
 # Keeps its place in a text.
 Scanner:
     text = ""
@@ -200,6 +218,18 @@ Scanner:
         while self.next() == char("+"):
             total += self.number()
         return total
+
+# Tells what stands at a place of a text, and leaves a mark besides.
+Marker:
+    public mark = 0
+    kind(text=string, at=int, blank=int, other=int) -> int:
+        if at < length(text):
+            if text[at] == char(" "):
+                self.mark = blank
+                return 1
+            self.mark = other
+            return 2
+        return 0
 
 Main:
     # One record stands behind Shape, two behind Animal.
@@ -324,6 +354,14 @@ Main:
             last -= 1
         return first
 
+    # From a place in a heap down to the last one, always to the smaller of two.
+    descend(at=int, heap=[int]) -> int:
+        while at * 2 + 2 < length(heap):
+            at = at * 2 + 1
+            if heap[at + 1] < heap[at]:
+                at += 1
+        return at
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -350,6 +388,13 @@ Main:
         while length(grid) < 25:
             grid.push(length(grid))
         print(length(grid), grid[24])
+
+        calculator = Calculator()
+        results = [int]
+        code = [1, 2, 3, -1, -2, -1, 4, -2, 5, 6, -1, -1]
+        print(calculator.run(code, results), results, calculator.stack, calculator.most)
+        print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
+        print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
@@ -410,7 +455,7 @@ Main:
         print(table.cells)
         print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
-        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum())
+        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum(), self.marked("a bé c"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
@@ -479,6 +524,15 @@ Main:
             sum = sum * 3 + values[(i + by) % size] - values[i & 3]
         for i in range(by & 7, size if step > 0 else -1, step):
             sum = sum * 5 + values[i]
+        return sum
+
+    # The second look finds the same, but leaves another mark.
+    marked(text=string) -> int:
+        marker = Marker()
+        sum = 0
+        for at in range(length(text) + 1):
+            sum = sum * 3 + marker.kind(text, at, 5, 7) + marker.mark
+            sum = sum * 3 + marker.kind(text, at, 9, 2) + marker.mark
         return sum
 
     # It knows the best element so far from the round that chose it.
