@@ -41,7 +41,7 @@ class LetterWriter(Writer):
             self.line(depth, f"{name} = self.longer({name}, i)")
         elif level > 0:
             self.line(depth, self.pick("if s % 3 == 0:", 'if c == char("o"):', f"if length({name}) > {self.pick(3, 12)}:",
-                                       "for _ in line:", "for _ in range(s % 9):"))
+                                       "for _ in line.slice(0, 3):", "for _ in range(s % 5):"))
             for _ in range(self.random.randrange(1, 4)):
                 self.statement(depth + 1, level - 1)
         else:
