@@ -72,7 +72,7 @@ void chooseShortJumps(CodeShift& shift) {
 }
 
 /// How many jumps of the loop behind the padding would lie in two lines of the cache when it begins
-/// at `start`; at its end, with the compare before it.
+/// at `start`; at its end and in its first line, with the compare before it.
 int countSplitJumps(const CodeShift& shift, size_t padding, int64_t start) {
   constexpr int64_t lineSize = 64;
   constexpr int64_t longestLoop = 4 * lineSize;
@@ -87,7 +87,9 @@ int countSplitJumps(const CodeShift& shift, size_t padding, int64_t start) {
     bool isEnd = jump.target == loop && jump.position > loop;
     int64_t position = start + jump.position - loop - gains;
     int64_t end = position + (jump.isShort ? 2 : 6);
-    count += (position - (isEnd ? compareSize : 0)) / lineSize != (end - 1) / lineSize;
+    bool isFirstTest = jump.gain == 4 && jump.position - loop < lineSize;
+    int64_t first = position - (isEnd || isFirstTest ? compareSize : 0);
+    count += first / lineSize != (end - 1) / lineSize;
     if (isEnd) return count;
     if (jump.isShort) gains += jump.gain;
   }
