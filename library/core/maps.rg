@@ -4,8 +4,8 @@
 #
 # A table of slots with 32 bits each leads from a hash to the entry: the lower bits of a slot, as many
 # as the table's mask has, hold the position plus one, the others the bits of the hash above the mask.
-# At least three quarters of the slots are 0: searches end there. They go on behind the slot of a
-# removed entry, which a new one may take. A new map has one slot: the word `bound`, which is 0.
+# Searches end at a slot that is 0. They go on behind that of a removed entry, which a new one may
+# take. A new map has one slot: the word `bound`, which is 0.
 #
 # Each new entry gets the next number, and loops count by these: an entry keeps its number when it
 # moves. As long as the numbers follow one another, a number is the position plus `shift`.
@@ -292,6 +292,8 @@ extend Runtime:
         if count < bound:
             self.keep_numbers(map, capacity)
             self.close_gaps(map)
+        # Most searches end at the first slot when three of four are free. Where the table does not fit
+        # into the caches, it had better be small.
         self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
 
     # Notes the numbers of the entries, which are about to move, unless they follow one another.
@@ -517,7 +519,7 @@ extend Runtime:
         self.take_out(map, entry, hash)
         return true
 
-    # The entry leaves the map before its key and value end.
+    # Key and value end when the entry has left the map.
     rt_map_remove(map=int, entry=int):
         size = self.entry_size(map)
         removed = self.rt_memory_alloc(size)
