@@ -10,7 +10,7 @@ namespace {
 constexpr size_t maximumWords = 48;
 constexpr int maximumSteps = 16;
 
-enum Word : int64_t { ConstantWord = -1, OperationWord = -2, readWord = -3, ChoiceWord = -4 };
+enum Word : int64_t { ConstantWord = -1, OperationWord = -2, ReadWord = -3, ChoiceWord = -4 };
 
 /// Writes down how a phi gets its value from the nearest dominator of its block on. Phis with the
 /// same description have the same value.
@@ -43,7 +43,7 @@ bool describeValue(Description& description, Id<LirNode> value) {
     return true;
   }
   if (isTextRead(optimizer, value)) {
-    words.push_back(readWord);
+    words.push_back(ReadWord);
     description.reads.push_back(value);
     std::span<const Id<LirNode>> operands = lirOperands(optimizer.module, node);
     return describeValue(description, operands[0]) && describeValue(description, operands[1]);
