@@ -23,7 +23,7 @@ struct Description {
   Id<LirNode> phi{};
   int steps = 0;
   std::vector<int64_t> words{};
-  std::vector<Id<LirNode>> reads{};  // of letters on the ways
+  bool readsText = false;
 };
 
 bool describeValue(Description& description, Id<LirNode> value) {
@@ -44,7 +44,7 @@ bool describeValue(Description& description, Id<LirNode> value) {
   }
   if (isTextRead(optimizer, value)) {
     words.push_back(ReadWord);
-    description.reads.push_back(value);
+    description.readsText = true;
     std::span<const Id<LirNode>> operands = lirOperands(optimizer.module, node);
     return describeValue(description, operands[0]) && describeValue(description, operands[1]);
   }
@@ -126,7 +126,7 @@ bool mergeEqualChoices(LirOptimizer& optimizer) {
                               .start = tree.immediate[size_t(block)],
                               .end = block,
                               .phi = phi};
-      if (!describePhi(description) || description.reads.empty()) continue;
+      if (!describePhi(description) || !description.readsText) continue;
       uint64_t key = hashOf(description.words);
       std::vector<KnownPhi>& known = table[key];
       auto same = std::ranges::find(known, description.words, &KnownPhi::words);
@@ -137,9 +137,10 @@ bool mergeEqualChoices(LirOptimizer& optimizer) {
       }
       optimizer.replacement[phi] = same->phi;
       changed = true;
-      // Under the same conditions these were read before, so that they cannot fail.
-      for (Id<LirNode> read : description.reads) {
-        if (readers[read] == 1) optimizer.replacement[read] = same->phi;
+      // Under the same conditions these were read before, so that they cannot fail. Those that a
+      // branch tests stay: it may also choose between other values.
+      for (Id<LirNode> read : lirOperands(optimizer.module, nodeAt(optimizer, phi))) {
+        if (readers.valueOr(read, 0) == 1) optimizer.replacement[read] = same->phi;
       }
     }
     return added;
