@@ -452,7 +452,8 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
 /// Whether the list was made here for numbers of this type. Nobody reads them as another one.
 bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
   std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
-  if (name.empty() || calleeFunction(optimizer, list) != optimizer.known.listNew) return false;
+  Id<LirFunction> maker = calleeFunction(optimizer, list);
+  if (name.empty() || !maker || maker != optimizer.known.listNew) return false;
   const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
   return element.kind == LirOpKind::SymbolAddress &&
          optimizer.module.symbols[element.symbol].name.view() ==

@@ -219,6 +219,28 @@ Scanner:
             total += self.number()
         return total
 
+Branch:
+    public key = 0
+    public left = -1
+    public right = -1
+
+    init(key=int, left=int, right=int):
+        self.key = key
+        self.left = left
+        self.right = right
+
+# Tells what stands at a place of a text, and leaves a mark besides.
+Marker:
+    public mark = 0
+    kind(text=string, at=int, blank=int, other=int) -> int:
+        if at < length(text):
+            if text[at] == char(" "):
+                self.mark = blank
+                return 1
+            self.mark = other
+            return 2
+        return 0
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -350,6 +372,16 @@ Main:
                 at += 1
         return at
 
+    # Through a search tree whose nodes are linked by their places.
+    place_of(key=int, nodes=[Branch]) -> int:
+        at = 0
+        while at >= 0:
+            node = nodes[at]
+            if node.key == key:
+                return at
+            at = node.left if key < node.key else node.right
+        return at
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -383,6 +415,11 @@ Main:
         print(calculator.run(code, results), results, calculator.stack, calculator.most)
         print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
         print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
+        branches = [Branch(4, 1, 2), Branch(2, -1, -1), Branch(7, 3, -1), Branch(6, -1, -1)]
+        found = [int]
+        for key in range(1, 9):
+            found.push(self.place_of(key, branches))
+        print(found)
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
@@ -443,7 +480,7 @@ Main:
         print(table.cells)
         print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
-        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum())
+        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum(), self.marked("a bé c"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
@@ -512,6 +549,15 @@ Main:
             sum = sum * 3 + values[(i + by) % size] - values[i & 3]
         for i in range(by & 7, size if step > 0 else -1, step):
             sum = sum * 5 + values[i]
+        return sum
+
+    # The second look finds the same, but leaves another mark.
+    marked(text=string) -> int:
+        marker = Marker()
+        sum = 0
+        for at in range(length(text) + 1):
+            sum = sum * 3 + marker.kind(text, at, 5, 7) + marker.mark
+            sum = sum * 3 + marker.kind(text, at, 9, 2) + marker.mark
         return sum
 
     # It knows the best element so far from the round that chose it.
