@@ -10,7 +10,7 @@ namespace {
 constexpr size_t maximumWords = 48;
 constexpr int maximumSteps = 16;
 
-enum Word : int64_t { constantWord = -1, operationWord = -2, readWord = -3, choiceWord = -4 };
+enum Word : int64_t { ConstantWord = -1, OperationWord = -2, ReadWord = -3, ChoiceWord = -4 };
 
 /// Writes down how a phi gets its value from the nearest dominator of its block on. Phis with the
 /// same description have the same value.
@@ -33,7 +33,7 @@ bool describeValue(Description& description, Id<LirNode> value) {
   std::vector<int64_t>& words = description.words;
   if (words.size() > maximumWords) return false;
   if (node.kind == LirOpKind::IntConstant) {
-    words.insert(words.end(), {constantWord, int64_t(node.type), node.immediate});
+    words.insert(words.end(), {ConstantWord, int64_t(node.type), node.immediate});
     return true;
   }
   int place = optimizer.mark[value] - description.firstMark;
@@ -43,13 +43,13 @@ bool describeValue(Description& description, Id<LirNode> value) {
     return true;
   }
   if (isTextRead(optimizer, value)) {
-    words.push_back(readWord);
+    words.push_back(ReadWord);
     description.readsText = true;
     std::span<const Id<LirNode>> operands = lirOperands(optimizer.module, node);
     return describeValue(description, operands[0]) && describeValue(description, operands[1]);
   }
   if (!isNumberable(optimizer, value) || node.operands.count > 0) return false;
-  words.insert(words.end(), {operationWord, int64_t(node.kind), int64_t(node.type), node.code,
+  words.insert(words.end(), {OperationWord, int64_t(node.kind), int64_t(node.type), node.code,
                              node.immediate, node.symbol.index});
   for (Id<LirNode> operand : lirUsedValues(optimizer.module, node)) {
     if (!describeValue(description, operand)) return false;
@@ -75,7 +75,7 @@ bool describeWay(Description& description, int from, Id<LirBlock> to) {
   if (!onlyComputes) return false;
   if (end.kind == LirOpKind::Branch) return describeWay(description, block, end.target);
   if (end.kind != LirOpKind::ConditionalBranch) return false;
-  description.words.push_back(choiceWord);
+  description.words.push_back(ChoiceWord);
   return describeValue(description, end.a) && describeWay(description, block, end.target) &&
          describeWay(description, block, end.falseTarget);
 }

@@ -131,7 +131,9 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
         mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
-    if (borrowsValue(node)) {
+    if (!isRefCountedType(state.context, type.second)) {
+      copyValue(state, place, value, type.second);
+    } else if (borrowsValue(node)) {
       replaceByLentValue(state, type.second, place, value);
     } else {
       // The old value ends last, since its own code may use the map.
