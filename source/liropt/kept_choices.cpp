@@ -192,6 +192,7 @@ Id<LirNode> chooseAlike(KeepState& state, const KeptChoice& choice, Id<LirNode> 
   values.add(choice.phi, kept);
   values.add(choice.other, other);
   mapOperands(optimizer, next, values);
+  nodeAt(optimizer, next).a = nodeAt(optimizer, choice.next).a;  // the condition of a select
   if (nodeAt(optimizer, next).kind == LirOpKind::Phi) {
     insertPhi(optimizer, choice.block, next);
   } else {
