@@ -78,6 +78,8 @@ void renewVariable(ReferenceState& state, Id<IrNode> release) {
     return;
   }
   Id<IrLocal> variable = irOperand(program, last, 0);
+  // Releases that only a constant would reach may have gone.
+  if (state.localMarks[size_t(variable.index)].isLent) return;
   std::span<const Id<IrNode>> nodes =
       irBlockNodes(program, state.currentFunction, state.nodeBlock[release]);
   auto between = nodes.subspan(size_t(state.nodePosition[last]) + 1,

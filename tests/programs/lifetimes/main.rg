@@ -344,6 +344,16 @@ Letters:
         self.word = ""
         return size
 
+    # The empty text goes on to somebody else.
+    exchanged(text=string) -> string:
+        word = ""
+        for letter in text:
+            word += to_text(letter)
+            self.words.push(word)
+            word = ""
+            word, self.word = self.word, word
+        return f"{word}{self.words}"
+
     read(text=string) -> string:
         sizes = ""
         last = ""
@@ -421,7 +431,7 @@ Main:
             print(entry.title, entry.day)
 
         print((&Walks()).show())
-        print((&Letters()).read("a bcde fg ñandú hi "))
+        print((&Letters()).read("a bcde fg ñandú hi "), (&Letters()).exchanged("abc"))
         print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)
