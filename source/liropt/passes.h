@@ -190,8 +190,8 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 /// Whether the function calls the library for letters of texts.
 bool readsTexts(LirOptimizer& optimizer);
-/// Replaces phis of letters by equal ones that always come before them. Equal values must have one
-/// node.
+/// Makes a choice only once that reads something on its ways, such as the next letter when there is
+/// one. Equal values must have one node.
 bool mergeEqualChoices(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.
