@@ -167,7 +167,7 @@ TypeDescription:
     write = 72  # these two only where values travel between the threads of a page
     read = 80
 
-# Which keys of maps need no code of their own.
+# Which keys of maps need no code of their own. Those that take a word have odd numbers.
 KeyKind:
     other = 0
     number = 1

@@ -186,12 +186,9 @@ extend Runtime:
     rt_list_data(list=int) -> int:
         return Memory.load_i64(list + ListObject.data)
 
-    rt_list_pop(list=int, result=int, location=int):
-        count = Memory.load_i64(list + ListObject.count) - 1
-        if count < 0:
-            self.rt_fail("the list is empty", location)
-        Memory.store_64(list + ListObject.count, count)
-        Memory.copy_memory(result, self.rt_list_element_address(list, count), self.element_size(list))
+    # Only for an empty list: generated code takes the last element out by itself.
+    rt_list_pop(location=int):
+        self.rt_fail("the list is empty", location)
 
     rt_list_insert(list=int, index=int, element=int, location=int):
         count = Memory.load_i64(list + ListObject.count)

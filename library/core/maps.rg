@@ -4,8 +4,8 @@
 #
 # A table of slots with 32 bits each leads from a hash to the entry: the lower bits of a slot, as many
 # as the table's mask has, hold the position plus one, the others the bits of the hash above the mask.
-# At least three quarters of the slots are 0: searches end there. They go on behind the slot of a
-# removed entry, which a new one may take. A new map has one slot: the word `bound`, which is 0.
+# Searches end at a slot that is 0. They go on behind that of a removed entry, which a new one may
+# take. A new map has one slot: the word `bound`, which is 0.
 #
 # Each new entry gets the next number, and loops count by these: an entry keeps its number when it
 # moves. As long as the numbers follow one another, a number is the position plus `shift`.
@@ -33,7 +33,8 @@ extend Runtime:
         Memory.store_64(map + MapObject.key, key)
         Memory.store_64(map + MapObject.value, value)
         self.clear_words(map + MapObject.count, map + MapObject.size)
-        start = 0 if self.is_word_key(key) else MapEntry.key
+        takes_word = Memory.load_u8(key + TypeDescription.key_kind) & 1
+        start = MapEntry.key - takes_word * MapEntry.key
         Memory.store_64(map + MapObject.slots, map + MapObject.bound)
         offset = start + (Memory.load_i64(key + TypeDescription.size) + 7 & -8)
         size = offset + (Memory.load_i64(value + TypeDescription.size) + 7 & -8)
@@ -41,10 +42,6 @@ extend Runtime:
         Memory.store_32(map + MapObject.entry_size, size)
         Memory.store_32(map + MapObject.key_offset, start)
         return map
-
-    is_word_key(description=int) -> bool:
-        kind = Memory.load_u8(description + TypeDescription.key_kind)
-        return kind == KeyKind.number or kind == KeyKind.word
 
     rt_map_destroy(map=int):
         entries = Memory.load_i64(map + MapObject.entries)
@@ -295,6 +292,8 @@ extend Runtime:
         if count < bound:
             self.keep_numbers(map, capacity)
             self.close_gaps(map)
+        # Most searches end at the first slot when three of four are free. Where the table does not fit
+        # into the caches, it had better be small.
         self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
 
     # Notes the numbers of the entries, which are about to move, unless they follow one another.
@@ -327,12 +326,12 @@ extend Runtime:
             if i + 1 == zero:
                 is_used = true
                 Memory.store_32(map + MapObject.zero, to + 1)
-            if size == 16:
-                Memory.copy_memory(entries + to * 16, entry, 16)  # needs no call
-            elif size == 24:
-                Memory.copy_memory(entries + to * 24, entry, 24)
-            else:
-                Memory.copy_memory(entries + to * size, entry, size)
+            place = entries + to * size
+            end = place + size
+            while place < end:
+                Memory.store_64(place, Memory.load_i64(entry))
+                place += 8
+                entry += 8
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
             to += 1 if is_used else 0
@@ -520,7 +519,7 @@ extend Runtime:
         self.take_out(map, entry, hash)
         return true
 
-    # The entry leaves the map before its key and value end.
+    # Key and value end when the entry has left the map.
     rt_map_remove(map=int, entry=int):
         size = self.entry_size(map)
         removed = self.rt_memory_alloc(size)
@@ -573,12 +572,9 @@ extend Runtime:
         count = Memory.load_i64(map + MapObject.count)
         if count > 0:
             self.set_capacity(list, count)
-            entry = Memory.load_i64(map + MapObject.entries)
-            size = self.entry_size(map)
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    self.rt_list_push(list, entry + offset)
-                entry += size
+                    self.rt_list_push(list, self.rt_map_entry_at(map, i) + offset)
             self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
         return list
 

@@ -24,8 +24,10 @@ bool callsItself(const FunctionPlan& plan) {
 /// The block to which the block only leads on; none when it does anything.
 Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
-  if (nodes.size() != 1 || plan.at(nodes[0]).kind != LirOpKind::Branch) return {};
-  Id<LirBlock> target = plan.at(nodes[0]).target;
+  // Whoever leads to a phi writes it.
+  size_t phis = lirBlockPhis(plan.module, block).size();
+  if (nodes.size() != phis + 1 || plan.at(nodes.back()).kind != LirOpKind::Branch) return {};
+  Id<LirBlock> target = plan.at(nodes.back()).target;
   return needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
 }
 

@@ -103,7 +103,8 @@ constexpr KindTable<LirIntrinsicKind, LirIntrinsicEffect> lirIntrinsicEffects({
 /// the fields of `LirNode`; fields that are not named keep their defaults. The node has a value
 /// exactly when its type is not `None`, except for `Store`.
 enum class LirOpKind : uint8_t {
-  Parameter,      // `immediate`: its index. At the start of the entry block
+  Parameter,      // `immediate`: its index. At the start of the entry block. `code`: so many bytes
+                  // behind this address can surely be read
   IntConstant,    // `immediate`: the value, sign-extended or zero-extended. Integer or `Pointer`
   FloatConstant,  // `lirFloatValue`: the value
   SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
@@ -112,6 +113,7 @@ enum class LirOpKind : uint8_t {
   Load,           // from address a. `code` 1: marked, the header word of an object; 4: `isTyped`
   Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`; from
                   // 8 on, that of the copy it is a part of, times 8
+                  // `immediate` 1: `isAppend`
   Copy,           // `immediate` bytes (1 or more) from address b to address a. `code`: a bit for
                   // each `LirValueType` of which typed loads may read them; 0: unknown
   Fill,           // `immediate` bytes (1 or more) at address a with the byte `code`
@@ -560,6 +562,9 @@ constexpr uint8_t writtenTypes(const LirNode& write) {
   int types = write.kind == LirOpKind::Store ? write.code >> 3 : write.code;
   return uint8_t(types != 0 ? types : 1 << int(LirValueType::None));
 }
+/// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
+/// buffer.
+constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }
 /// Whether a signed division or remainder divides no negative number.
 constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {

@@ -113,7 +113,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::ListPush8, {"rt_list_push8", {Object, Int64}}},
     {F::ListReserve, {"rt_list_reserve", {Object, Int64}}},
     {F::ListGrow, {"rt_list_grow", {Object}}},
-    {F::ListPop, {"rt_list_pop", {Object, Address, Location}}},
+    {F::ListPop, {"rt_list_pop", {Location}}},
     {F::ListInsert, {"rt_list_insert", {Object, Int64, Address, Location}}},
     {F::ListRemoveAt, {"rt_list_remove_at", {Object, Int64, Address, Location}}},
     {F::ListGet, {"rt_list_get", {Object, Int64, Address}, Int8}},

@@ -110,7 +110,7 @@ struct TypeDescription {
 /// How a map looks up keys of a type without calling its helpers. `Word` is any other number, letter
 /// or truth value than an `int`, but no float; `Words` are records of nothing but whole words, which
 /// are equal when their bytes are.
-enum class KeyKind : uint8_t { Other, Int, String, Word, Words };
+enum class KeyKind : uint8_t { Other, Int, String, Word, Words };  // odd: the key takes a word
 
 /// How the library compares values that lie one behind the other without calling their helper: as
 /// bytes, or as floats of 64 or 32 bits.

@@ -71,6 +71,9 @@ SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address);
 /// addresses are used but at loads, stores to their own words, compares, returns and pushes.
 void findSharedLists(AppendState& state);
 
+/// The pushes to lists that surely have room, since something was taken out before.
+Set<Id<LirNode>> findPushesWithRoom(const LirOptimizer& optimizer);
+
 /// The lists that loops push to in a known number of rounds, but use otherwise, too.
 std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
                                             std::span<const AppendCall> calls);

@@ -114,7 +114,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
     changed = true;
-    mergeEqualValues(optimizer);
+    // The lengths that follow each other are sums, which fold into one.
+    if (mergeEqualValues(optimizer)) {
+      simplifyToFixpoint(optimizer);
+      runPass(optimizer, "numberValues", numberValues);
+    }
     if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
       mergeEqualValues(optimizer);
     runPass(optimizer, "rotateLoops", rotateLoops);
@@ -174,7 +178,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
     }
     runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+    runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
   }
+  changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
     mergeEqualValues(optimizer);

@@ -106,6 +106,56 @@ bool selectsExtreme(const LirOptimizer& optimizer, const Choice& choice, Id<LirN
   return (whenTrue == a && whenFalse == b) || (whenTrue == b && whenFalse == a);
 }
 
+/// The place from which an index was counted, by constants alone.
+Id<LirNode> originOf(const LirOptimizer& optimizer, Id<LirNode> value, int depth = 0) {
+  constexpr int maximumDepth = 6;
+  value = resolveValue(optimizer, value);
+  const LirNode& node = nodeAt(optimizer, value);
+  if (depth == maximumDepth) return value;
+  switch (node.kind) {
+    case LirOpKind::Add:
+    case LirOpKind::Multiply:
+    case LirOpKind::ShiftLeft:
+      if (!isIntConstant(optimizer, resolveValue(optimizer, node.b))) return value;
+      return originOf(optimizer, node.a, depth + 1);
+    case LirOpKind::Select: {
+      Id<LirNode> origin = originOf(optimizer, node.b, depth + 1);
+      return origin == originOf(optimizer, node.c, depth + 1) ? origin : value;
+    }
+    case LirOpKind::Phi: {
+      Id<LirNode> common;
+      for (Id<LirNode> operand : lirOperands(optimizer.module, node)) {
+        Id<LirNode> origin = originOf(optimizer, operand, depth + 1);
+        if (common && origin != common) return value;
+        common = origin;
+      }
+      return common;
+    }
+    default: return value;
+  }
+}
+
+/// Whether the choice compares two elements to go on from one place to one of two others, as on the
+/// way down a heap. Nobody can guess these, and what is read behind it has to wait anyway. Whether
+/// to go on at all is easier to guess.
+bool choosesWay(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode> phi) {
+  const LirNode& compare =
+      nodeAt(optimizer, resolveValue(optimizer, nodeAt(optimizer, choice.branch).a));
+  if (compare.kind != LirOpKind::IntCompare && compare.kind != LirOpKind::FloatCompare)
+    return false;
+  for (Id<LirNode> value : {compare.a, compare.b}) {
+    if (nodeAt(optimizer, resolveValue(optimizer, value)).kind != LirOpKind::Load) return false;
+  }
+  auto valueFrom = [&](Id<LirBlock> source) {
+    return resolveValue(optimizer,
+                        lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+  };
+  Id<LirNode> whenTrue = valueFrom(choice.whenTrue);
+  Id<LirNode> whenFalse = valueFrom(choice.whenFalse);
+  Id<LirNode> origin = originOf(optimizer, whenTrue);
+  return origin == originOf(optimizer, whenFalse) && origin != whenTrue && origin != whenFalse;
+}
+
 /// Without a join when the block ends in no such choice. `addressMark` is that of values that had
 /// better stay behind branches.
 Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMark) {
@@ -133,7 +183,8 @@ Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMa
                              if (isFloat(nodeAt(optimizer, phi).type)) {
                                return !selectsExtreme(optimizer, choice, phi);
                              }
-                             return optimizer.mark[phi] == addressMark;
+                             return optimizer.mark[phi] == addressMark &&
+                                    !choosesWay(optimizer, choice, phi);
                            }) &&
               lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
               onlyComputes(optimizer, choice.arms);

@@ -56,8 +56,27 @@ void findPlaces(CounterState& state) {
   }
 }
 
-/// Whether the round uses the counter behind its next value, which nothing behind the loop needs.
-bool needsBoth(const CounterState& state, int loop, Id<LirNode> counter, Id<LirNode> next) {
+/// Whether control has come through the block wherever this one takes the value.
+bool takesBehind(const CounterState& state, int block, Place user, Id<LirNode> value) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const LowIrModule& module = optimizer.module;
+  for (Id<LirNode> phi : lirBlockPhis(module, optimizer.graph.blocks[size_t(user.block)])) {
+    std::span<const Id<LirNode>> values = lirOperands(module, nodeAt(optimizer, phi));
+    std::span<const Id<LirBlock>> sources = lirBlocks(module, nodeAt(optimizer, phi));
+    for (size_t i = 0; i < values.size(); i++) {
+      if (values[i] == value && !state.tree.dominates(block, optimizer.blockPosition[sources[i]])) {
+        return false;
+      }
+    }
+  }
+  Id<LirNode> last = nodesAt(optimizer, user.block)[size_t(user.node)];
+  return nodeAt(optimizer, last).kind == LirOpKind::Phi || state.tree.dominates(block, user.block);
+}
+
+/// Whether the round uses the counter behind its next value, which is needed behind the loop only
+/// where the round came to its end.
+bool needsBoth(const CounterState& state, int loop, RoundEnd end, Id<LirNode> counter,
+               Id<LirNode> next) {
   const ValuePlaces* nextPlaces = state.places.find(next);
   if (nextPlaces == nullptr || nextPlaces->made.block < 0) return false;
   Place made = nextPlaces->made;
@@ -67,13 +86,17 @@ bool needsBoth(const CounterState& state, int loop, Id<LirNode> counter, Id<LirN
                                     : state.tree.dominates(made.block, user.block);
   };
   const std::vector<Place>& users = state.places.find(counter)->users;
-  return std::any_of(users.begin(), users.end(),
-                     [&](Place user) { return isInRound(user) && isBehind(user); }) &&
-         std::all_of(nextPlaces->users.begin(), nextPlaces->users.end(), isInRound);
+  return std::ranges::any_of(users,
+                             [&](Place user) { return isInRound(user) && isBehind(user); }) &&
+         std::ranges::all_of(nextPlaces->users, [&](Place user) {
+           return isInRound(user) || takesBehind(state, end.latch, user, next);
+         });
 }
 
 /// Computes the next value again before the test at the end of the round.
-void separateNext(LirOptimizer& optimizer, RoundEnd end, Id<LirNode> counter, Id<LirNode> next) {
+void separateNext(const CounterState& state, int loop, RoundEnd end, Id<LirNode> counter,
+                  Id<LirNode> next) {
+  LirOptimizer& optimizer = state.optimizer;
   Id<LirNode> again = copyNode(optimizer, next);
   Id<LirBlock> back = optimizer.graph.blocks[size_t(end.back)];
   std::span<const Id<LirBlock>> sources = lirBlocks(optimizer.module, nodeAt(optimizer, counter));
@@ -88,6 +111,10 @@ void separateNext(LirOptimizer& optimizer, RoundEnd end, Id<LirNode> counter, Id
   values.add(next, again);
   std::for_each(place, nodes.end(),
                 [&](Id<LirNode> node) { mapOperands(optimizer, node, values); });
+  for (Place user : state.places.find(next)->users) {
+    if (state.nest.isInLoop(user.block, loop)) continue;
+    for (Id<LirNode> node : nodesAt(optimizer, user.block)) mapOperands(optimizer, node, values);
+  }
   nodes.insert(place, again);
   growNodeTables(optimizer);
 }
@@ -117,10 +144,10 @@ bool separateNextCounters(LirOptimizer& optimizer) {
       for (Id<LirNode> phi : std::vector(phis.begin(), phis.end())) {
         Id<LirNode> next = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
         if (!isNextCounter(optimizer, next) || nodeAt(optimizer, next).a != phi ||
-            !needsBoth(state, int(i), phi, next)) {
+            !needsBoth(state, int(i), end, phi, next)) {
           continue;
         }
-        separateNext(optimizer, end, phi, next);
+        separateNext(state, int(i), end, phi, next);
         changed = true;
       }
     }

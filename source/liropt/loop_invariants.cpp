@@ -92,7 +92,8 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
   findLoopEnds(state, loop, current);
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
-      if (nodeAt(optimizer, node).kind == LirOpKind::Store || fillsOwnSlot(optimizer, node)) {
+      if (nodeAt(optimizer, node).kind == LirOpKind::Store || fillsOwnSlot(optimizer, node) ||
+          changesOnlyList(optimizer, node)) {
         current.writers.push_back(node);
         continue;
       }
@@ -161,6 +162,10 @@ bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAc
   Id<LirNode> base = access.address.base;
   LirOpKind kind = nodeAt(optimizer, base).kind;
   if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot) return true;
+  const LirNode& object = nodeAt(optimizer, base);
+  if (kind == LirOpKind::Parameter && access.address.offset + sizeOf(access.type) <= object.code) {
+    return true;
+  }
   if (!access.isMarked) return false;
   if (isMadeObject(optimizer, base) || loop.readBefore.contains(base)) return true;
   int block = loop.header;

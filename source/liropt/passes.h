@@ -100,6 +100,7 @@ struct MemoryAccess {
   bool isTyped = false;
   uint8_t written = 0;  // by a store: `writtenTypes`
   bool isHeaderStore = false;
+  bool isAppend = false;
 
   bool operator==(const MemoryAccess&) const = default;
 };
@@ -115,6 +116,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that may let a list grow and does nothing else that the program sees.
+bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
 
@@ -145,6 +148,11 @@ bool splitLoopAddresses(LirOptimizer& optimizer);
 /// Lets small loops keep what they store for the rounds that read it. Equal values must have one
 /// node, and loops be rotated.
 bool carryStoredValues(LirOptimizer& optimizer);
+/// Lets loops keep the words that they store and read again in values, besides the memory.
+bool carryStoredWords(LirOptimizer& optimizer);
+/// Leaves out what is stored to the header of a list when the next store comes before anybody can
+/// read it.
+bool dropOverwrittenWords(LirOptimizer& optimizer);
 /// Lets loops that search for the best element keep what they know of it, in place of reading it
 /// again in each round.
 bool keepWhatChoicesRead(LirOptimizer& optimizer);

@@ -56,8 +56,13 @@ FunctionRounds readFunction(LirOptimizer& optimizer) {
 /// Whether nothing there may write to memory that the program reads, but for stores.
 bool isQuiet(const FunctionRounds& rounds, int block) {
   const std::vector<Id<LirNode>>& nodes = nodesAt(rounds.optimizer, block);
+  // This will become a few stores, and a call on a way of its own.
+  auto isShortAppend = [&](Id<LirNode> node) {
+    return changesOnlyList(rounds.optimizer, node) && !nodeAt(rounds.optimizer, node).isSlowPath;
+  };
   return std::all_of(nodes.begin(), nodes.end(), [&](Id<LirNode> node) {
-    return fillsOwnSlot(rounds.optimizer, node) || !mayWriteMemory(rounds.optimizer, node);
+    return fillsOwnSlot(rounds.optimizer, node) || isShortAppend(node) ||
+           !mayWriteMemory(rounds.optimizer, node);
   });
 }
 

@@ -58,9 +58,14 @@ Id<LirNode> rowsBehind(const LirOptimizer& optimizer, Id<LirNode> row) {
 /// The rows that the inner loop finds by an index, and of which nobody needs more than the header.
 std::vector<RowReads> findReads(LirOptimizer& optimizer, const NaturalLoop& inner) {
   std::vector<RowReads> found;
+  markNodes(optimizer, inner);
   for (int position : inner.blocks) {
     for (Id<LirNode> node : nodesAt(optimizer, position)) {
-      if (rowsBehind(optimizer, node)) found.push_back({node});
+      // The row must change from round to round.
+      if (rowsBehind(optimizer, node) &&
+          optimizer.mark[nodeAt(optimizer, nodeAt(optimizer, node).a).b] == optimizer.lastMark) {
+        found.push_back({node});
+      }
     }
   }
   if (found.empty()) return found;

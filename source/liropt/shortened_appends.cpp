@@ -452,7 +452,8 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
 /// Whether the list was made here for numbers of this type. Nobody reads them as another one.
 bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
   std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
-  if (name.empty() || calleeFunction(optimizer, list) != optimizer.known.listNew) return false;
+  Id<LirFunction> maker = calleeFunction(optimizer, list);
+  if (name.empty() || !maker || maker != optimizer.known.listNew) return false;
   const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
   return element.kind == LirOpKind::SymbolAddress &&
          optimizer.module.symbols[element.symbol].name.view() ==
@@ -483,6 +484,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   }
   auto store = isNewListOf(writer.optimizer, list, type) ? lirTypedStore : lirStore;
   store(module, type, element, writer.behind(data, bytes));
+  nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).immediate = 1;
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);
@@ -611,11 +613,14 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   findSharedLists(state);
 
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
+  Set<Id<LirNode>> roomy;
+  if (isFinal) roomy = findPushesWithRoom(optimizer);
   std::vector<AppendCall> others;
+  size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && others.size() < maximumAppends &&
-        !appendsCharacter(optimizer, call)) {
+    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && !appendsCharacter(optimizer, call) &&
+        (roomy.contains(call) || longer++ < maximumAppends)) {
       others.push_back({block, call});
     }
   }
@@ -660,7 +665,8 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   }
   for (auto [block, call] : others) {
     AppendingLoop single{.object = argumentOf(optimizer, call, 0),
-                         .isText = pushedBytes(optimizer, call) == 0};
+                         .isText = pushedBytes(optimizer, call) == 0,
+                         .hasRoom = roomy.contains(call)};
     writeAppend(writer, single, nullptr, block, call);
   }
   module.currentFunction = currentFunction;

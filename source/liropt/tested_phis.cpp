@@ -7,6 +7,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumRounds = 4;
+constexpr size_t maximumWays = 100;  // each is looked up among all of them
 
 /// A block that only tests what its first phis give it.
 struct PhiTest {
@@ -120,9 +121,9 @@ bool canLeadPast(const Search& search, int from, int target) {
 
 /// Some block that leads here brings the outcome along.
 bool isDecidedBefore(const Search& search, const PhiTest& test) {
-  return test.branch && std::ranges::any_of(search.predecessors(test.block), [&](int from) {
-           return knownTarget(search, test, from) >= 0;
-         });
+  return test.branch && search.predecessors(test.block).size() <= maximumWays &&
+         std::ranges::any_of(search.predecessors(test.block),
+                             [&](int from) { return knownTarget(search, test, from) >= 0; });
 }
 
 void collectUses(Search& search) {

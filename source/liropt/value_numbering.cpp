@@ -152,6 +152,7 @@ void forwardBlockLoads(LoadSearch& search, Id<LirBlock> block, std::vector<Known
       MemoryAccess store = accessOf(optimizer, node);
       store.isMarked = store.isHeaderStore = false;  // the next ordinary store may write there, too
       store.written = 0;
+      store.isAppend = false;
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else if (isMapSearch(optimizer, id)) {
       auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
@@ -230,6 +231,27 @@ Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
   }
 }
 
+/// Whether a value of the program at the address may be an element that stands in the buffer of a
+/// list. Who has the address of such an element keeps others from adding some.
+bool mayBeElement(const LirOptimizer& optimizer, Id<LirNode> address) {
+  for (;;) {
+    const LirNode& node = nodeAt(optimizer, address);
+    switch (node.kind) {
+      case LirOpKind::Offset: address = node.a; continue;
+      case LirOpKind::Parameter:
+      case LirOpKind::SymbolAddress:
+      case LirOpKind::StackSlot: return false;
+      case LirOpKind::Load:  // a reference to an object, but for places in local variables
+        return !isTyped(node) || nodeAt(optimizer, node.a).kind == LirOpKind::StackSlot;
+      case LirOpKind::Call: {
+        Id<LirFunction> callee = calleeFunction(optimizer, address);
+        return !callee || !optimizer.facts[callee].makesObject;
+      }
+      default: return true;
+    }
+  }
+}
+
 }  // namespace
 
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -268,7 +290,8 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .isMarked = isMarked(node),
           .isTyped = isTyped(node),
           .written = isStore ? writtenTypes(node) : uint8_t(0),
-          .isHeaderStore = isStore && isHeaderStore(node)};
+          .isHeaderStore = isStore && isHeaderStore(node),
+          .isAppend = isStore && isAppend(node)};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
@@ -279,8 +302,10 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
            from.offset < to.offset + sizeOf(store.type);
   }
   if (load.isMarked && !store.isMarked) return false;
-  if (load.isTyped && store.isHeaderStore) return false;
+  // These are counts: a header has one address, that of its buffer, which only the library changes.
+  if (store.isHeaderStore && (load.isTyped || load.type == LirValueType::Pointer)) return false;
   if (!isReadBy(load, store.written)) return false;
+  if (store.isAppend && load.isTyped && !mayBeElement(optimizer, from.base)) return false;
   Id<LirNode> toSlot = slotOf(optimizer, to.base);
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
   if (toSlot && fromSlot) return toSlot == fromSlot;
@@ -292,11 +317,20 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
   return optimizer.known.sinePair && calleeFunction(optimizer, id) == optimizer.known.sinePair;
 }
 
+bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee &&
+         (optimizer.facts[callee].pushedBytes > 0 || callee == optimizer.known.listReserve);
+}
+
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {
   const LirNode& node = nodeAt(optimizer, writer);
   if (node.kind == LirOpKind::Store) return mayChange(optimizer, accessOf(optimizer, node), load);
   Id<LirFunction> callee = calleeFunction(optimizer, writer);
   if (callee && optimizer.facts[callee].role == ReferenceRole::Retain && load.isTyped) return false;
+  if (load.isTyped && changesOnlyList(optimizer, writer)) {
+    return mayBeElement(optimizer, load.address.base);
+  }
   if (fillsOwnSlot(optimizer, writer)) {
     return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;
   }

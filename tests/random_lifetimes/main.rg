@@ -1,4 +1,5 @@
-# Writes a random program that shows when its objects end: `main.rg -- SEED`.
+# Writes a random program that shows when its objects end, or one that cannot tell, in which references may be handed
+# on earlier: `main.rg -- SEED`.
 
 from random import Random
 
@@ -18,9 +19,11 @@ Writer:
     depth = 0
     in_loop = false
     functions = 0
+    is_noticed = true  # whether the program can tell when an object ends
 
     init(seed=int):
         self.random = Random(seed + 1)
+        self.is_noticed = seed % 2 == 0
 
     pick(options=[string]) -> string:
         return options[self.random.below(length(options))]
@@ -105,7 +108,7 @@ Writer:
             return name
         if depth <= 0:
             return "self.holder.plain"
-        return self.pick([f"{self.holder(depth - 1)}.plain", f"Plain({self.text(depth - 1)}, {self.item(depth - 1)})", f"self.change({self.plain(depth - 1)}, {self.text(depth - 1)})"])
+        return self.pick([f"{self.holder(depth - 1)}.plain", f"Plain({self.text(depth - 1)}, {self.item(depth - 1)})", f"self.change({self.plain(depth - 1)}, {self.text(depth - 1)})", f"{self.plain(depth - 1)}.retitled({self.text(depth - 1)})"])
 
     items(depth=int) -> string:
         name = self.known("items")
@@ -133,7 +136,7 @@ Writer:
     value(kind=string) -> string:
         match kind:
             case "text":
-                return self.text(2)
+                return f"{self.plain(0)}.grown({self.text(1)})" if self.chance(20) else self.text(2)
             case "item":
                 return self.item(2)
             case "holder":
@@ -150,7 +153,7 @@ Writer:
                 return self.item(1)
 
     declare():
-        kind = self.pick(["text", "text", "item", "item", "item", "holder", "plain", "items", "texts", "maybe", "weak"])
+        kind = self.pick(["text", "text", "item", "item", "item", "holder", "plain", "items", "texts", "maybe", "weak" if self.is_noticed else "item"])
         value = self.value(kind)
         self.count += 1
         name = f"_{kind}{self.count}"
@@ -287,7 +290,7 @@ Writer:
             case 15:
                 self.line(f"{holder}.maybe = {self.item(1)}" if self.chance(60) else f"{holder}.maybe = null")
             case 16:
-                self.line(f"{self.item(1)}.link = {self.item(0)}")
+                self.line(f"{self.item(1)}.{"link" if self.is_noticed else "name"} = {self.item(0) if self.is_noticed else self.text(1)}")
             case _:
                 self.line(f"{holder}.named.push({self.item(1)})" if self.chance(60) else f"{holder}.named.clear()")
 
@@ -403,7 +406,9 @@ Main:
         writer = Writer(args[0].to_int().or_default(1))
         for _ in range(4):
             writer.function()
-        print(comptime.read_text("prelude.rg"))
+        for line in comptime.read_text("prelude.rg").split("\n"):
+            if writer.is_noticed or not line.ends_with("# noticed"):
+                print(line)
         for line in writer.lines:
             print(line)
         print("Main:")

@@ -3,13 +3,13 @@ interface Named:
 
 Item(Named):
     public name = string
-    public link = @Item
+    public link = @Item  # noticed
     init(name=string):
         self.name = name
     get_name() -> string:
         return self.name
-    destroy():
-        print("end", self.name)
+    destroy():  # noticed
+        print("end", self.name)  # noticed
 
 Plain:
     public title = string
@@ -24,6 +24,15 @@ Plain:
         self.marks.push(old)
     get_item() -> &Item:
         return self.item
+    retitled(title=string) -> Plain:
+        if title == self.title:
+            return self
+        plain = self
+        plain.title = title + "+"
+        return plain
+    grown(text=string) -> string:
+        text += self.title
+        return text
 
 Holder:
     public plain = Plain
@@ -43,8 +52,8 @@ Holder:
         self.plain.title = title + "!"
         self.by_name[old] = self.item
         self.named.push(item)
-    destroy():
-        print("holder", self.plain.title)
+    destroy():  # noticed
+        print("holder", self.plain.title)  # noticed
     get_item() -> &Item:
         return self.item
     label() -> string:
@@ -104,8 +113,8 @@ Work:
                 return self.search(found, left - 2, null)
             self.holder.item = item
             return self.search(found, left - 1, item)
-        if next := item.link:
-            return self.search(next, left - 1, item)
+        if next := item.link:  # noticed
+            return self.search(next, left - 1, item)  # noticed
         return self.search(self.holder.item, left - 1, self.holder.find(item.name))
     change(plain=Plain, title=string) -> Plain:
         plain.title = title

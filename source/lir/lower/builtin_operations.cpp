@@ -143,9 +143,7 @@ void lowerListPop(CodegenState& state, const IrNode& node) {
   Id<LirBlock> failing = lirNewBlock(module);
   lirCondBranch(module, isNotZero(state, count), taking, failing);
   module.currentBlock = failing;
-  // It only reports the empty list, so it needs no place for the element.
-  callRuntimeFunction(state, RuntimeFunction::ListPop,
-                      {list, nullPointer(state), locationValue(state, node.location)},
+  callRuntimeFunction(state, RuntimeFunction::ListPop, {locationValue(state, node.location)},
                       node.location);
   lirUnreachable(module);
   module.currentBlock = taking;

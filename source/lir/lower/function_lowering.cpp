@@ -97,6 +97,20 @@ void initialiseLocals(CodegenState& state, const IrFunction& function,
   }
 }
 
+/// How many bytes there surely are behind an argument that is an address.
+int32_t readableBytes(CodegenState& state, Id<Type> id) {
+  const Type& type = state.context.types[id];
+  int64_t size = 0;
+  if (type.kind == TypeKind::Address) {
+    size = typeSizeOf(state, type.first);
+  } else if (type.kind == TypeKind::Reference &&
+             state.context.declarations[type.declaration].kind ==
+                 DeclarationKind::ReferenceRecord) {
+    size = extendedObjectSize(state, id);
+  }
+  return int32_t(std::min<int64_t>(size, INT32_MAX));
+}
+
 }  // namespace
 
 Id<IrFunction> findOversizedFrame(CodegenState& state) {
@@ -126,8 +140,9 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   bool hasSharedReceiver = hasEmptyStructReceiver(state, id);
   std::vector<Id<LirNode>> parameters;
   for (int32_t i = hasSharedReceiver ? 1 : 0; i < function.parameterCount; i++) {
-    LirValueType type = valueClassType(state, function.locals[size_t(i)].type);
-    parameters.push_back(lirParam(module, next++, type));
+    Id<Type> type = function.locals[size_t(i)].type;
+    parameters.push_back(lirParam(module, next++, valueClassType(state, type)));
+    module.nodes[parameters.back()].code = readableBytes(state, type);
   }
 
   addLocalSlots(state, function);

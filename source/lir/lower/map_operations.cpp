@@ -131,7 +131,9 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
         mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
-    if (borrowsValue(node)) {
+    if (!isRefCountedType(state.context, type.second)) {
+      copyValue(state, place, value, type.second);
+    } else if (borrowsValue(node)) {
       replaceByLentValue(state, type.second, place, value);
     } else {
       // The old value ends last, since its own code may use the map.
@@ -172,23 +174,31 @@ Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
   Id<LirNode> map = operandValue(state, node, 0);
   Id<Type> mapType = operandType(state, node, 0);
   const Type type = state.context.types[mapType];
-  bool hasWordKey = isWordKey(keyKindOf(state, type.first));
-  if (hasWordKey && !isRefCountedType(state.context, type.second)) {
+  bool isCounted =
+      isRefCountedType(state.context, type.first) || isRefCountedType(state.context, type.second);
+  if (!isCounted && isWordKey(keyKindOf(state, type.first))) {
     Id<LirNode> key = loadBits(state, type.first, operandSlot(state, node, 1));
     return callRuntimeFunction(state, RuntimeFunction::MapRemoveWord, {map, key});
   }
   Id<LirNode> entry = findMapEntry(state, node);
   Id<LirNode> isThere = isNotNull(state, entry);
   branchOn(module, isThere, [&] {
-    if (!hasWordKey || typeSizeOf(state, type.second) > wordSize) {
+    if (!isCounted) {
+      callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
+    } else if (typeSizeOf(state, type.first) > wordSize ||
+               typeSizeOf(state, type.second) > wordSize) {
       callRuntimeFunction(state, RuntimeFunction::MapRemove, {map, entry});
-      return;
+    } else {
+      // The entry leaves the map before its key and value end.
+      Id<LirNode> key = newValueSlot(state, type.first);
+      Id<LirNode> value = newValueSlot(state, type.second);
+      copyValue(state, key, lirAddOffset(module, entry, mapKeyOffset(state, mapType)), type.first);
+      copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
+                type.second);
+      callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
+      releaseValueAt(state, type.first, key);
+      releaseValueAt(state, type.second, value);
     }
-    Id<LirNode> value = newValueSlot(state, type.second);
-    copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
-              type.second);
-    callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
-    releaseValueAt(state, type.second, value);
   });
   return isThere;
 }

@@ -4,6 +4,8 @@ from random import Random
 from time import Clock, Date
 
 Main:
+    leap_days = [int]
+
     init(args=[string]):
         for seconds in [0, 951782400, 1709211900, -1, -62135596800, 4102444799, 253402300800, -62167219201]:
             date = Date(seconds)
@@ -25,3 +27,8 @@ Main:
         for _ in range(1000):
             seen[Random().below(1000000000000)] = true
         print(length(seen))
+        # Nothing else in the program makes a list.
+        for day in range(20000):
+            if Date(day * 86400).month == 2 and Date(day * 86400).day == 29:
+                self.leap_days.push(day)
+        print(length(self.leap_days), self.leap_days[0], self.leap_days[12])

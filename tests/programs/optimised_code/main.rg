@@ -172,6 +172,24 @@ Board:
             result += cell
         return result
 
+# Its stack may be the list of somebody else.
+Calculator:
+    public stack = [int]
+    public most = 0
+
+    run(code=[int], results=[int]) -> int:
+        for word in code:
+            if word == -1:
+                b = self.stack.pop()
+                a = self.stack.pop()
+                self.stack.push(a * 3 - b)
+            elif word == -2:
+                results.push(self.stack[length(self.stack) - 1])
+            else:
+                self.stack.push(word)
+            self.most = max(self.most, length(self.stack))
+        return length(results)
+
 # Keeps its place in a text.
 Scanner:
     text = ""
@@ -324,6 +342,14 @@ Main:
             last -= 1
         return first
 
+    # From a place in a heap down to the last one, always to the smaller of two.
+    descend(at=int, heap=[int]) -> int:
+        while at * 2 + 2 < length(heap):
+            at = at * 2 + 1
+            if heap[at + 1] < heap[at]:
+                at += 1
+        return at
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -350,6 +376,13 @@ Main:
         while length(grid) < 25:
             grid.push(length(grid))
         print(length(grid), grid[24])
+
+        calculator = Calculator()
+        results = [int]
+        code = [1, 2, 3, -1, -2, -1, 4, -2, 5, 6, -1, -1]
+        print(calculator.run(code, results), results, calculator.stack, calculator.most)
+        print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
+        print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))

@@ -1,0 +1,69 @@
+#include <algorithm>
+
+#include "liropt/passes.h"
+
+namespace rung {
+namespace {
+
+constexpr int maximumNodes = 64;  // to look at for each store
+
+/// Whether the block does nothing but end the program, and looks at nothing for that.
+bool onlyFails(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
+         std::all_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> node) {
+           Id<LirFunction> callee = calleeFunction(optimizer, node);
+           bool isFailure = callee && optimizer.facts[callee].noReturn;
+           return isConstant(nodeAt(optimizer, node).kind) || isFailure;
+         });
+}
+
+/// Whether another store always comes before anybody can read what this one writes to the header of
+/// an object. Looks at the nodes from `at` on, and takes them from `nodesLeft`.
+bool isOverwritten(const LirOptimizer& optimizer, const MemoryAccess& store, Id<LirBlock> block,
+                   size_t at, int& nodesLeft) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  for (; at < nodes.size() && nodesLeft-- > 0; at++) {
+    const LirNode& node = nodeAt(optimizer, nodes[at]);
+    auto isOverwrittenIn = [&](Id<LirBlock> next) {
+      return onlyFails(optimizer, next) || isOverwritten(optimizer, store, next, 0, nodesLeft);
+    };
+    if (node.kind == LirOpKind::Store) {
+      MemoryAccess next = accessOf(optimizer, node);
+      if (next.address == store.address && next.type == store.type) return true;
+    } else if (node.kind == LirOpKind::Load) {
+      if (mayChange(optimizer, store, accessOf(optimizer, node))) return false;
+    } else if (node.kind == LirOpKind::Branch) {
+      return isOverwrittenIn(node.target);
+    } else if (node.kind == LirOpKind::ConditionalBranch) {
+      return isOverwrittenIn(node.target) && isOverwrittenIn(node.falseTarget);
+    } else if (node.kind != LirOpKind::Phi && !isNumberable(optimizer, nodes[at]) &&
+               !isDivision(node.kind)) {
+      return false;
+    }
+  }
+  return false;
+}
+
+}  // namespace
+
+bool dropOverwrittenWords(LirOptimizer& optimizer) {
+  findPrivateSlots(optimizer);
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    for (size_t i = nodes.size(); i-- > 0;) {
+      const LirNode& node = nodeAt(optimizer, nodes[i]);
+      int nodesLeft = maximumNodes;
+      if (node.kind != LirOpKind::Store || !isHeaderStore(node) ||
+          !isOverwritten(optimizer, accessOf(optimizer, node), block, i + 1, nodesLeft)) {
+        continue;
+      }
+      nodes.erase(nodes.begin() + int64_t(i));
+      changed = true;
+    }
+  }
+  return changed;
+}
+
+}  // namespace rung
