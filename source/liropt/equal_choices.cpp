@@ -126,9 +126,8 @@ struct KnownPhi {
 /// another.
 bool isQuietBetween(const LirOptimizer& optimizer, int from, int to) {
   for (int step = 0; step < maximumSteps; step++) {
-    bool writes = std::ranges::any_of(nodesAt(optimizer, to), [&](Id<LirNode> node) {
-      return nodeAt(optimizer, node).kind == LirOpKind::Store || mayWriteMemory(optimizer, node);
-    });
+    bool writes = std::ranges::any_of(nodesAt(optimizer, to),
+                                      [&](Id<LirNode> node) { return isWriter(optimizer, node); });
     if (writes) return false;
     if (to == from) return true;
     const std::vector<int>& before = optimizer.graph.predecessors[size_t(to)];

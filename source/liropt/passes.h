@@ -120,6 +120,9 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
+bool isWriter(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node writes, and perhaps to what the load reads.
+bool changes(const LirOptimizer& optimizer, Id<LirNode> node, const MemoryAccess& load);
 
 // --- Branches and loops ---
 
