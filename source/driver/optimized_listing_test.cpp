@@ -79,6 +79,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_halves", "rt_list_push", 2, 0},
            {"Main_doubled", "rt_list_reserve", 0, 0},
+           {"Main_signs", "rt_list_push", 3, 0},
            // It fills the room at once when it pushes the same bytes in each round.
            {"Main_repeated", "intrinsic none fill", 0, 3},
            {"Main_columns", "intrinsic none fill", 0, 2},

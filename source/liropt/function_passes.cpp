@@ -218,6 +218,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
+  runPass(optimizer, "joinPushesOfArms", joinPushesOfArms, simplify);
   runPass(
       optimizer, "shortenAppends",
       [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);

@@ -228,6 +228,8 @@ bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Whether the current function calls itself there.
 bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Pushes to a list behind a choice when all its ways end with that.
+bool joinPushesOfArms(LirOptimizer& optimizer);
 /// Lets loops append short texts and list elements without a call while the buffer has room. Where
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.

@@ -11,7 +11,8 @@
 namespace rung {
 namespace {
 
-constexpr int maximumLoops = 4;  // in a function
+constexpr int maximumLoops = 4;      // in a function
+constexpr int maximumSearches = 32;  // for loops with rows: each of them reads the function once
 constexpr size_t maximumBlocks = 32;
 constexpr int64_t maximumRows = 256;
 /// A table pays after so many rounds of a loop with an inner one that goes from row to row; for
@@ -55,20 +56,25 @@ Id<LirNode> rowsBehind(const LirOptimizer& optimizer, Id<LirNode> row) {
   return isWhole && readsHeader(optimizer, address.a, ListObject::data) ? address.a : Id<LirNode>{};
 }
 
-/// The rows that the inner loop finds by an index, and of which nobody needs more than the header.
-std::vector<RowReads> findReads(LirOptimizer& optimizer, const NaturalLoop& inner) {
-  std::vector<RowReads> found;
+/// The loads of the addresses of rows that change from round to round.
+std::vector<Id<LirNode>> findChangingRows(LirOptimizer& optimizer, const NaturalLoop& inner) {
+  std::vector<Id<LirNode>> found;
   markNodes(optimizer, inner);
   for (int position : inner.blocks) {
     for (Id<LirNode> node : nodesAt(optimizer, position)) {
-      // The row must change from round to round.
       if (rowsBehind(optimizer, node) &&
           optimizer.mark[nodeAt(optimizer, nodeAt(optimizer, node).a).b] == optimizer.lastMark) {
-        found.push_back({node});
+        found.push_back(node);
       }
     }
   }
-  if (found.empty()) return found;
+  return found;
+}
+
+/// What is read of the rows, for those of which nobody needs more than the header.
+std::vector<RowReads> findReads(LirOptimizer& optimizer, const std::vector<Id<LirNode>>& rows) {
+  std::vector<RowReads> found;
+  for (Id<LirNode> row : rows) found.push_back({row});
   auto readsOf = [&found](Id<LirNode> row) {
     return std::ranges::find_if(found, [row](const RowReads& reads) { return reads.row == row; });
   };
@@ -151,8 +157,9 @@ bool runsThrough(const LirOptimizer& optimizer, const NaturalLoop& loop,
 
 /// The largest loop around the inner one in which its rows stay the same.
 std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops,
-                                   const LoopNest& nest, int inner) {
-  std::vector<RowReads> reads = findReads(optimizer, loops[size_t(inner)]);
+                                   const LoopNest& nest, int inner,
+                                   const std::vector<Id<LirNode>>& changingRows) {
+  std::vector<RowReads> reads = findReads(optimizer, changingRows);
   if (reads.empty()) return {};
   Id<LirNode> rows = rowsBehind(optimizer, reads[0].row);
   std::erase_if(reads, [&](const RowReads& row) { return rowsBehind(optimizer, row.row) != rows; });
@@ -315,13 +322,17 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
 bool tabulateRows(LirOptimizer& optimizer) {
   if (countOwnCalls(optimizer) > 0) return false;  // each call would need room for a table
   Set<Id<LirBlock>> seen;                          // headers
+  int searches = 0;
   return changeLoops(optimizer, maximumLoops, [&] {
     joinLoopEntries(optimizer);
     std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
     LoopNest nest = findLoopNest(optimizer, loops);
     for (size_t i = 0; i < loops.size(); i++) {
       if (!seen.add(optimizer.graph.blocks[size_t(loops[i].header)]) || nest.hasInner[i]) continue;
-      std::optional<RowLoop> loop = findRowLoop(optimizer, loops, nest, int(i));
+      std::vector<Id<LirNode>> rows = findChangingRows(optimizer, loops[i]);
+      if (rows.empty()) continue;
+      if (searches++ == maximumSearches) return false;
+      std::optional<RowLoop> loop = findRowLoop(optimizer, loops, nest, int(i), rows);
       if (!loop) continue;
       splitLoop(*loop);
       return true;

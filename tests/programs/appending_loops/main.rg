@@ -35,6 +35,33 @@ Main:
             odd.push(list[i * 2 + 1])
         return even, odd
 
+    # Each way ends with a push: one behind them does.
+    signs(list=[int]) -> [int]:
+        result = [int]
+        for value in list:
+            if value > 0:
+                result.push(1)
+            elif value < -9:
+                result.push(value)
+            else:
+                result.push(0)
+        return result
+
+    # The same where the ways push to different lists, or lead into a loop and back.
+    sorted_out(left=int, list=[int]) -> ([int], [int]):
+        small = [int]
+        large = [int]
+        for value in list:
+            if value < 5:
+                small.push(value)
+            else:
+                large.push(value)
+        small.push(-1)
+        while left > 0:
+            left -= 1
+            small.push(left)
+        return small, large
+
     # The row goes on growing while the other list has it.
     steps(count=int) -> [[int]]:
         row = [int]
@@ -307,6 +334,7 @@ Main:
         print(length(long), long[0], long[16_999_999], long[17_000_001])
         print(self.halves([1, 2, 3, 4, 5]), self.steps(3), self.pairs(3))
         print(self.sums(0, 0, -1), self.sums(5, 1, -1), self.sums(-3, 9, 10), length(self.sums(0, 5000, -1)))
+        print(self.signs([3, -3, -30, 0]), self.signs([int]), self.sorted_out(3, [1, 9, 4, 5]), self.sorted_out(0))
         print(self.until(100, 1000000), self.until(1, 9223372036854775807), self.until(300, 5))
         print(self.letters("ab"), self.letters("é→😀"))
         Recurrences.show(length(args))

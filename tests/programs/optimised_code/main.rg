@@ -219,6 +219,18 @@ Scanner:
             total += self.number()
         return total
 
+# Tells what stands at a place of a text, and leaves a mark besides.
+Marker:
+    public mark = 0
+    kind(text=string, at=int, blank=int, other=int) -> int:
+        if at < length(text):
+            if text[at] == char(" "):
+                self.mark = blank
+                return 1
+            self.mark = other
+            return 2
+        return 0
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -443,7 +455,7 @@ Main:
         print(table.cells)
         print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
-        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum())
+        print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum(), self.marked("a bé c"))
         zero = float(length(empty))
         for a in [zero, -zero, 1.5, zero / zero]:
             print(self.compared(a, zero), self.compared(-a, a), self.compared(1.0, a), self.compared(a, -1.0 / zero))
@@ -512,6 +524,15 @@ Main:
             sum = sum * 3 + values[(i + by) % size] - values[i & 3]
         for i in range(by & 7, size if step > 0 else -1, step):
             sum = sum * 5 + values[i]
+        return sum
+
+    # The second look finds the same, but leaves another mark.
+    marked(text=string) -> int:
+        marker = Marker()
+        sum = 0
+        for at in range(length(text) + 1):
+            sum = sum * 3 + marker.kind(text, at, 5, 7) + marker.mark
+            sum = sum * 3 + marker.kind(text, at, 9, 2) + marker.mark
         return sum
 
     # It knows the best element so far from the round that chose it.
