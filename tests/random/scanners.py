@@ -19,7 +19,11 @@ class ScannerWriter(Writer):
 
     def number(self):
         return self.pick(self.field(), self.field(), str(self.random.randrange(5)), "int(self.peek())",
+                         f"({self.kind()} * 5 + {self.kind()} * 3) % 1009",
                          f"({self.field()} {self.pick('+', '-', '*')} {self.field()}) % 1009", "length(self.text)")
+
+    def kind(self):
+        return f"(self.kind({self.random.randrange(9)}, {self.pick('self.sum', 3, 4)}) + self.part.sum)"
 
     def condition(self, depth=0):
         if depth < 2 and self.chance(0.3):
@@ -88,6 +92,14 @@ Scanner:
             return false
         self.at += 1
         return true
+    kind(mark=int, other=int) -> int:
+        if self.at >= 0 and self.at < length(self.{source}):
+            if self.{source}[self.at] == char("b"):
+                self.part.sum = mark
+                return 1
+            self.part.sum = other
+            return 2
+        return 0
     goes_on() -> bool:
         self.steps += 1
         return self.steps < 300""".splitlines():
