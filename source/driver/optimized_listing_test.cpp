@@ -129,8 +129,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Where something was taken out there is room, and the length stays in a register.
            {"Calculator_run", "rt_list_push", 3, 2},
            {"Calculator_run", "load i64", 46, 17},
-           // Nobody can guess the way through a heap.
+           // Nobody can guess the way through a heap or a tree.
            {"Main_descend", "select i64", 0, 1},
+           {"Main_place_of", "select i64", 0, 1},
            // Steps that never change are data, or numbers where their loop has become short.
            {"Main_blurred", "rt_constants_", 0, 2},
            {"Main_blurred", "icmp slt", 4, 1},

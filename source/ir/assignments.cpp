@@ -1,5 +1,8 @@
 #include "ir/assignments.h"
 
+#include <algorithm>
+#include <functional>
+
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
@@ -150,21 +153,27 @@ bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value) {
   return isIntegerType(state.context, type) || kindOf(state, type) == TypeKind::Char;
 }
 
-/// text += value
-void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+/// The number or character whose text the value is, when that is appended at once; else the value.
+Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value) {
+  if (syntaxOf(state, value).kind != NodeKind::CallExpr ||
+      infoOf(state, value).builtin != Builtin::ToText) {
+    return value;
+  }
+  Id<SyntaxNode> shown = argumentValueNodes(state, value).at(0);
+  return isAppendedAtOnce(state, shown) ? shown : value;
+}
+
+/// Appends texts, and other values of format strings, one by one after all of them have been
+/// evaluated.
+void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
+                       std::span<const Id<SyntaxNode>> values) {
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
   Id<IrPlace> place = placeOf(state, target);
-  if (syntaxOf(state, value).kind != NodeKind::FormatStringExpr) {
-    auto operation = BuiltinOperation::StringAppend;
-    if (syntaxOf(state, value).kind == NodeKind::CallExpr &&
-        infoOf(state, value).builtin == Builtin::ToText) {
-      Id<SyntaxNode> shown = argumentValueNodes(state, value).at(0);
-      if (isAppendedAtOnce(state, shown)) {
-        operation = BuiltinOperation::StringAppendInt;
-        value = shown;
-      }
-    }
+  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String) {
+    Id<SyntaxNode> value = shownValue(state, values[0]);
+    auto operation =
+        value == values[0] ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
     IrValue added = lowerExpressionValue(state, value);
     emitOperation(state, operation, {}, {placeAddress(state, place, location), added.local},
                   location);
@@ -172,7 +181,6 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNod
     releaseTemporariesTo(state, mark, location);
     return;
   }
-  // The parts are appended one by one, after all of them have been evaluated.
   struct Part {
     Id<IrLocal> local;
     BuiltinOperation operation = BuiltinOperation::StringAppend;
@@ -180,11 +188,12 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNod
   };
   std::vector<Part> parts;
   int32_t pins = pinMark(state);
-  for (Id<SyntaxNode> node : childList(state.context.tree, value)) {
-    const SyntaxNode& syntax = syntaxOf(state, node);
+  for (Id<SyntaxNode> value : values) {
+    const SyntaxNode& syntax = syntaxOf(state, value);
+    Id<SyntaxNode> node = shownValue(state, value);
     if (syntax.kind == NodeKind::FormatTextExpr) {
       if (syntax.text.empty()) continue;
-      parts.push_back({emitStringConstant(state, syntax.text, syntaxOf(state, value).location)});
+      parts.push_back({emitStringConstant(state, syntax.text, location)});
     } else if (isAppendedAtOnce(state, node)) {
       Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
       parts.push_back({number, BuiltinOperation::StringAppendInt});
@@ -203,6 +212,43 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNod
     if (part.isOwned) emitReleaseIfRefCounted(state, part.local, location);
   }
   releaseTemporariesTo(state, mark, location);
+}
+
+/// What `text = text + a + b` or `text = f"{text}{a}{b}"` appends to the text; nothing for other
+/// assignments.
+std::vector<Id<SyntaxNode>> appendedValues(const LoweringState& state, Id<SyntaxNode> target,
+                                           Id<SyntaxNode> value) {
+  if (kindOf(state, infoOf(state, target).type) != TypeKind::String) return {};
+  std::vector<Id<SyntaxNode>> values;
+  Id<SyntaxNode> first = value;
+  if (syntaxOf(state, value).kind == NodeKind::FormatStringExpr) {
+    std::span<const Id<SyntaxNode>> parts = childList(state.context.tree, value);
+    auto isEmpty = [&](Id<SyntaxNode> part) {
+      return syntaxOf(state, part).kind == NodeKind::FormatTextExpr &&
+             syntaxOf(state, part).text.empty();
+    };
+    std::ranges::copy_if(parts, std::back_inserter(values), std::not_fn(isEmpty));
+    if (values.empty()) return {};
+    first = values[0];
+    values.erase(values.begin());
+  } else {
+    while (syntaxOf(state, first).kind == NodeKind::BinaryExpr &&
+           syntaxOf(state, first).operation == TokenKind::Plus &&
+           infoOf(state, first).resolution == NodeResolution::None) {
+      values.push_back(syntaxOf(state, first).childB);
+      first = syntaxOf(state, first).childA;
+    }
+    std::ranges::reverse(values);
+  }
+  if (!isSameOperand(state, target, first)) return {};
+  // The text is read before the values are evaluated, which must not change it.
+  bool isSafe = std::ranges::all_of(values, [&](Id<SyntaxNode> part) {
+    return syntaxOf(state, part).kind == NodeKind::FormatTextExpr || isSideEffectFree(state, part);
+  });
+  Id<Local> variable = infoOf(state, target).local;
+  bool isOwn = syntaxOf(state, target).kind == NodeKind::NameExpr &&
+               !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);
+  return isSafe || isOwn ? values : std::vector<Id<SyntaxNode>>{};
 }
 
 Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,
@@ -268,6 +314,10 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const SyntaxNode& targetSyntax = syntaxOf(state, target);
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
+  if (!info.local && syntax.childB) {
+    std::vector<Id<SyntaxNode>> appended = appendedValues(state, target, syntax.childB);
+    if (!appended.empty()) return lowerStringAppend(state, target, appended);
+  }
   if (targetSyntax.kind == NodeKind::NameExpr) {
     Id<Local> variable = info.local ? info.local : infoOf(state, target).local;
     if (!variable) {  // the discard name
@@ -326,7 +376,10 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   Id<Type> type = targetInfo.type;
   if (kindOf(state, type) == TypeKind::String && syntax.operation == TokenKind::Plus &&
       !infoOf(state, statement).function) {
-    return lowerStringAppend(state, target, syntax.childB);
+    Id<SyntaxNode> value = syntax.childB;
+    bool isFormat = syntaxOf(state, value).kind == NodeKind::FormatStringExpr;
+    return lowerStringAppend(
+        state, target, isFormat ? childList(state.context.tree, value) : std::span(&value, 1));
   }
   int32_t mark = statementMark(state);
   // A function for the operator works on the variable itself only when nobody can tell.

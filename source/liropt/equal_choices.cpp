@@ -11,11 +11,11 @@ constexpr size_t maximumWords = 48;
 constexpr int maximumSteps = 16;
 
 enum Word : int64_t {
-  constantWord = -1,
-  operationWord = -2,
-  readWord = -3,
-  choiceWord = -4,
-  failureWord = -5,
+  ConstantWord = -1,
+  OperationWord = -2,
+  ReadWord = -3,
+  ChoiceWord = -4,
+  FailureWord = -5,
 };
 
 /// Writes down how a phi gets its value from the nearest dominator of its block on. Phis with the
@@ -44,7 +44,7 @@ bool describeValue(Description& description, Id<LirNode> value) {
   std::vector<int64_t>& words = description.words;
   if (words.size() > maximumWords) return false;
   if (node.kind == LirOpKind::IntConstant) {
-    words.insert(words.end(), {constantWord, int64_t(node.type), node.immediate});
+    words.insert(words.end(), {ConstantWord, int64_t(node.type), node.immediate});
     return true;
   }
   int place = optimizer.mark[value] - description.firstMark;
@@ -54,14 +54,14 @@ bool describeValue(Description& description, Id<LirNode> value) {
     return true;
   }
   if (isTextRead(optimizer, value)) {
-    words.push_back(readWord);
+    words.push_back(ReadWord);
     description.readsText = true;
     std::span<const Id<LirNode>> operands = lirOperands(optimizer.module, node);
     return describeValue(description, operands[0]) && describeValue(description, operands[1]);
   }
   description.readsMemory |= node.kind == LirOpKind::Load;
   if (!canDescribe(optimizer, value) || node.operands.count > 0) return false;
-  words.insert(words.end(), {operationWord, int64_t(node.kind), int64_t(node.type), node.code,
+  words.insert(words.end(), {OperationWord, int64_t(node.kind), int64_t(node.type), node.code,
                              node.immediate, node.symbol.index});
   for (Id<LirNode> operand : lirUsedValues(optimizer.module, node)) {
     if (!describeValue(description, operand)) return false;
@@ -81,7 +81,7 @@ bool describeWay(Description& description, int from, Id<LirBlock> to) {
   if (++description.steps > maximumSteps) return false;
   const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
   if (nodeAt(optimizer, nodes.back()).kind == LirOpKind::Unreachable) {
-    description.words.push_back(failureWord);
+    description.words.push_back(FailureWord);
     return true;
   }
   bool onlyComputes = std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> node) {
@@ -91,7 +91,7 @@ bool describeWay(Description& description, int from, Id<LirBlock> to) {
   if (!onlyComputes) return false;
   if (end.kind == LirOpKind::Branch) return describeWay(description, block, end.target);
   if (end.kind != LirOpKind::ConditionalBranch) return false;
-  description.words.push_back(choiceWord);
+  description.words.push_back(ChoiceWord);
   return describeValue(description, end.a) && describeWay(description, block, end.target) &&
          describeWay(description, block, end.falseTarget);
 }

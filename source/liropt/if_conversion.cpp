@@ -141,11 +141,19 @@ Id<LirNode> originOf(const LirOptimizer& optimizer, Id<LirNode> value, int depth
 bool choosesWay(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode> phi) {
   const LirNode& compare =
       nodeAt(optimizer, resolveValue(optimizer, nodeAt(optimizer, choice.branch).a));
-  if (compare.kind != LirOpKind::IntCompare && compare.kind != LirOpKind::FloatCompare)
-    return false;
-  for (Id<LirNode> value : {compare.a, compare.b}) {
-    if (nodeAt(optimizer, resolveValue(optimizer, value)).kind != LirOpKind::Load) return false;
-  }
+  auto comparesElements = [&optimizer](Id<LirNode> value) {
+    const LirNode& node = nodeAt(optimizer, resolveValue(optimizer, value));
+    auto isRead = [&](Id<LirNode> operand) {
+      return nodeAt(optimizer, resolveValue(optimizer, operand)).kind == LirOpKind::Load;
+    };
+    return (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare) &&
+           isRead(node.a) && isRead(node.b);
+  };
+  // A function that compares records may do so in several places.
+  bool isFine = compare.kind == LirOpKind::Phi
+                    ? std::ranges::all_of(lirOperands(optimizer.module, compare), comparesElements)
+                    : comparesElements(nodeAt(optimizer, choice.branch).a);
+  if (!isFine) return false;
   auto valueFrom = [&](Id<LirBlock> source) {
     return resolveValue(optimizer,
                         lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
@@ -154,6 +162,19 @@ bool choosesWay(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode>
   Id<LirNode> whenFalse = valueFrom(choice.whenFalse);
   Id<LirNode> origin = originOf(optimizer, whenTrue);
   return origin == originOf(optimizer, whenFalse) && origin != whenTrue && origin != whenFalse;
+}
+
+/// Whether both values come from the same object, as the children of a node in a search tree.
+bool choosesChild(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode> phi) {
+  auto objectFrom = [&](Id<LirBlock> source) -> Id<LirNode> {
+    const LirNode& value = nodeAt(
+        optimizer,
+        resolveValue(optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source)));
+    if (value.kind != LirOpKind::Load) return {};
+    return splitAddress(optimizer, resolveValue(optimizer, value.a)).base;
+  };
+  Id<LirNode> object = objectFrom(choice.whenTrue);
+  return object && object == objectFrom(choice.whenFalse);
 }
 
 /// Without a join when the block ends in no such choice. `addressMark` is that of values that had
@@ -184,7 +205,8 @@ Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMa
                                return !selectsExtreme(optimizer, choice, phi);
                              }
                              return optimizer.mark[phi] == addressMark &&
-                                    !choosesWay(optimizer, choice, phi);
+                                    !choosesWay(optimizer, choice, phi) &&
+                                    !choosesChild(optimizer, choice, phi);
                            }) &&
               lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
               onlyComputes(optimizer, choice.arms);

@@ -14,7 +14,7 @@ namespace {
 constexpr int maximumLoops = 4;      // in a function
 constexpr int maximumSearches = 32;  // for loops with rows: each of them reads the function once
 constexpr size_t maximumBlocks = 32;
-constexpr int64_t maximumRows = 256;
+constexpr int64_t maximumRows = 1024;
 /// A table pays after so many rounds of a loop with an inner one that goes from row to row; for
 /// other loops as many as there are rows.
 constexpr int64_t roundsForNest = 3;

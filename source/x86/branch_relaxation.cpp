@@ -71,8 +71,21 @@ void chooseShortJumps(CodeShift& shift) {
   }
 }
 
+/// Whether rounds of the loop end at many places, as in a machine that chooses between operations.
+bool hasManyEnds(const CodeShift& shift, size_t padding, int64_t loop) {
+  constexpr size_t longestSearch = 256;
+  constexpr int fewest = 5;
+  int ends = 0;
+  for (size_t i = padding + 1; i < std::min(shift.entries.size(), padding + longestSearch); i++) {
+    const Entry& jump = shift.entries[i];
+    ends += jump.field >= 0 && jump.target == loop && jump.position > loop;
+  }
+  return ends >= fewest;
+}
+
 /// How many jumps of the loop behind the padding would lie in two lines of the cache when it begins
-/// at `start`; at its end, with the compare before it.
+/// at `start`; at its end, with the compare before it. So do the first ones where all of many ways
+/// begin.
 int countSplitJumps(const CodeShift& shift, size_t padding, int64_t start) {
   constexpr int64_t lineSize = 64;
   constexpr int64_t longestLoop = 4 * lineSize;
@@ -81,13 +94,16 @@ int countSplitJumps(const CodeShift& shift, size_t padding, int64_t start) {
   int64_t loop = entry.position + paddingToAlign(entry.position, entry.target);
   int64_t gains = 0;
   int count = 0;
+  bool hasManyWays = hasManyEnds(shift, padding, loop);
   for (size_t i = padding + 1; i < shift.entries.size(); i++) {
     const Entry& jump = shift.entries[i];
     if (jump.field < 0 || jump.position - loop > longestLoop) break;
     bool isEnd = jump.target == loop && jump.position > loop;
     int64_t position = start + jump.position - loop - gains;
     int64_t end = position + (jump.isShort ? 2 : 6);
-    count += (position - (isEnd ? compareSize : 0)) / lineSize != (end - 1) / lineSize;
+    bool isFirstTest = hasManyWays && jump.gain == 4 && jump.position - loop < lineSize;
+    int64_t first = position - (isEnd || isFirstTest ? compareSize : 0);
+    count += first / lineSize != (end - 1) / lineSize;
     if (isEnd) return count;
     if (jump.isShort) gains += jump.gain;
   }

@@ -19,8 +19,13 @@ class LetterWriter(Writer):
         form = self.random.randrange(18)
         name = self.pick("word", "word", "word", "other", "self.kept")
         if form < 8:
-            self.line(depth, f"{name} += {self.text() if form < 2 else f'to_text({self.letter()})'}")
-            if form < 2:
+            added = self.text() if form < 2 else f"to_text({self.letter()})"
+            more = f' + {self.pick(self.text(), "self.taken(i)")}' if form < 2 and self.chance(0.3) else ""
+            forms = [f"{name} += {added}", f"{name} = {name} + {added}{more}"]
+            if form < 5:
+                forms.append(f'{name} = f"{{{name}}}{{{self.pick("i", "c", "other")}}}."')
+            self.line(depth, self.pick(*forms))
+            if form < 5:
                 self.line(depth, f"if length({name}) > 200:")
                 self.line(depth + 1, f"{name}.truncate(9)")
         elif form < 10:
@@ -36,7 +41,7 @@ class LetterWriter(Writer):
             self.line(depth, f"{name} = self.longer({name}, i)")
         elif level > 0:
             self.line(depth, self.pick("if s % 3 == 0:", 'if c == char("o"):', f"if length({name}) > {self.pick(3, 12)}:",
-                                       "for _ in line:", "for _ in range(s % 9):"))
+                                       "for _ in line.slice(0, 3):", "for _ in range(s % 5):"))
             for _ in range(self.random.randrange(1, 4)):
                 self.statement(depth + 1, level - 1)
         else:
@@ -63,6 +68,9 @@ class LetterWriter(Writer):
         self.line(1, 'kept = ""')
         self.line(1, "tail(line=string, i=int) -> string:")
         self.line(2, "return line.slice(i % 5, i % 7 + 2)")
+        self.line(1, "taken(i=int) -> string:")
+        self.line(2, 'self.kept = self.kept.slice(0, 9) + "<"')
+        self.line(2, "return to_text(i)")
         self.line(1, "longer(text=string, i=int) -> string:")
         self.line(2, 'text += "." if i % 2 == 0 else to_text(i)')
         self.line(2, "if length(text) > 100:")

@@ -79,7 +79,7 @@ Main:
                 a.push(row)
             b = self.product(a, self.product(a, a))
             print(size, b[0][0], b[size - 1][size / 2])
-        for height in [1, 3, 256, 257, 300]:
+        for height in [1, 3, 1024, 1025, 1100]:
             print(height, self.sums(6, self.grid(height, 6)), self.sums(9, self.grid(height, 12)))
         uneven = self.grid(8, 6)
         uneven[7].push(5)

@@ -45,6 +45,21 @@ Talker:
         print("talks", self.inner, "on")
         return "talker"
 
+# Texts with more behind them, which may come from the same text or change it meanwhile.
+Book:
+    public text = ""
+
+    part(i=int) -> string:
+        self.text += "<"
+        return to_text(i)
+
+    change(i=int):
+        self.text = self.text + self.part(i) + "!"
+        self.text = self.text + self.text
+        self.text = f"{self.text}{i}{self.text}|"
+        self.text = self.text + to_text(i) + "-" + to_text(char("é")) + to_text(1.5)
+        self.text = (self.text + "a") + ("b" + self.text)
+
 Main:
     field = Counter()
     numbers = [int]
@@ -75,3 +90,10 @@ Main:
         print("first\nsecond", [talker], (1, [talker]), "last")
         talker.inner.push(Counter())
         print([talker], talker)
+        book = &Book()
+        for i in range(2):
+            book.change(i)
+        text = book.text.slice(0, 9)
+        kept = text
+        text = text + book.part(7) + kept + text
+        print(book.text, text, kept)

@@ -219,6 +219,16 @@ Scanner:
             total += self.number()
         return total
 
+Branch:
+    public key = 0
+    public left = -1
+    public right = -1
+
+    init(key=int, left=int, right=int):
+        self.key = key
+        self.left = left
+        self.right = right
+
 # Tells what stands at a place of a text, and leaves a mark besides.
 Marker:
     public mark = 0
@@ -362,6 +372,16 @@ Main:
                 at += 1
         return at
 
+    # Through a search tree whose nodes are linked by their places.
+    place_of(key=int, nodes=[Branch]) -> int:
+        at = 0
+        while at >= 0:
+            node = nodes[at]
+            if node.key == key:
+                return at
+            at = node.left if key < node.key else node.right
+        return at
+
     init(args=[string]):
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
@@ -395,6 +415,11 @@ Main:
         print(calculator.run(code, results), results, calculator.stack, calculator.most)
         print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
         print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
+        branches = [Branch(4, 1, 2), Branch(2, -1, -1), Branch(7, 3, -1), Branch(6, -1, -1)]
+        found = [int]
+        for key in range(1, 9):
+            found.push(self.place_of(key, branches))
+        print(found)
 
         print(self.negated(2.0, 3.0, 10.0, 100.0), self.within(9), self.within(11))
         print(self.climb(20001))
