@@ -109,6 +109,7 @@ bool selectsExtreme(const LirOptimizer& optimizer, const Choice& choice, Id<LirN
 /// The place from which an index was counted, by constants alone.
 Id<LirNode> originOf(const LirOptimizer& optimizer, Id<LirNode> value, int depth = 0) {
   constexpr int maximumDepth = 6;
+  constexpr size_t maximumWays = 3;
   value = resolveValue(optimizer, value);
   const LirNode& node = nodeAt(optimizer, value);
   if (depth == maximumDepth) return value;
@@ -123,8 +124,10 @@ Id<LirNode> originOf(const LirOptimizer& optimizer, Id<LirNode> value, int depth
       return origin == originOf(optimizer, node.c, depth + 1) ? origin : value;
     }
     case LirOpKind::Phi: {
+      std::span<const Id<LirNode>> ways = lirOperands(optimizer.module, node);
+      if (ways.size() > maximumWays) return value;
       Id<LirNode> common;
-      for (Id<LirNode> operand : lirOperands(optimizer.module, node)) {
+      for (Id<LirNode> operand : ways) {
         Id<LirNode> origin = originOf(optimizer, operand, depth + 1);
         if (common && origin != common) return value;
         common = origin;
