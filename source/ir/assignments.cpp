@@ -214,6 +214,25 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
   releaseTemporariesTo(state, mark, location);
 }
 
+/// Two expressions that surely denote the same variable, field or element.
+bool isSamePlace(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode> second) {
+  const SyntaxNode& a = syntaxOf(state, first);
+  const SyntaxNode& b = syntaxOf(state, second);
+  if (a.kind != b.kind) return false;
+  switch (a.kind) {
+    case NodeKind::SelfExpr: return true;
+    case NodeKind::NameExpr: return isSameOperand(state, first, second);
+    case NodeKind::MemberExpr:
+      return infoOf(state, first).resolution == NodeResolution::Field &&
+             infoOf(state, second).resolution == NodeResolution::Field && a.text == b.text &&
+             isSamePlace(state, a.childA, b.childA);
+    case NodeKind::IndexExpr:
+      return kindOf(state, infoOf(state, a.childA).type) == TypeKind::List &&
+             isSamePlace(state, a.childA, b.childA) && isSameOperand(state, a.childB, b.childB);
+    default: return false;
+  }
+}
+
 /// What `text = text + a + b` or `text = f"{text}{a}{b}"` appends to the text; nothing for other
 /// assignments.
 std::vector<Id<SyntaxNode>> appendedValues(const LoweringState& state, Id<SyntaxNode> target,
@@ -240,7 +259,7 @@ std::vector<Id<SyntaxNode>> appendedValues(const LoweringState& state, Id<Syntax
     }
     std::ranges::reverse(values);
   }
-  if (!isSameOperand(state, target, first)) return {};
+  if (!isSamePlace(state, target, first)) return {};
   // The text is read before the values are evaluated, which must not change it.
   bool isSafe = std::ranges::all_of(values, [&](Id<SyntaxNode> part) {
     return syntaxOf(state, part).kind == NodeKind::FormatTextExpr || isSideEffectFree(state, part);

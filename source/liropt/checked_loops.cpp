@@ -775,8 +775,9 @@ NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const Count
       case IndexStep::Kind::Divide: {
         orderRange(writer, range);
         const LirNode quotient = nodeAt(writer.loop.optimizer, value);
-        range.first = writer.write(quotient.kind, range.first, quotient.b);
-        range.last = writer.write(quotient.kind, range.last, quotient.b);
+        Id<LirNode> divisor = writer.before(quotient.b);
+        range.first = writer.write(quotient.kind, range.first, divisor);
+        range.last = writer.write(quotient.kind, range.last, divisor);
         break;
       }
       case IndexStep::Kind::Compare:

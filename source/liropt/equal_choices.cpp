@@ -2,15 +2,21 @@
 
 #include "liropt/passes.h"
 
-// A function that looks at the next letter of a text, if there is one, leaves a choice where it is
-// copied. Who looks at the same letter again gets what the first choice has given.
+// A function that looks at the next letter, if there is one, leaves a choice where it is copied.
+// Who looks at the same letter again gets what the first choice has given.
 namespace rung {
 namespace {
 
 constexpr size_t maximumWords = 48;
 constexpr int maximumSteps = 16;
 
-enum Word : int64_t { ConstantWord = -1, OperationWord = -2, ReadWord = -3, ChoiceWord = -4 };
+enum Word : int64_t {
+  ConstantWord = -1,
+  OperationWord = -2,
+  ReadWord = -3,
+  ChoiceWord = -4,
+  FailureWord = -5,
+};
 
 /// Writes down how a phi gets its value from the nearest dominator of its block on. Phis with the
 /// same description have the same value.
@@ -24,7 +30,12 @@ struct Description {
   int steps = 0;
   std::vector<int64_t> words{};
   bool readsText = false;
+  bool readsMemory = false;
 };
+
+bool canDescribe(const LirOptimizer& optimizer, Id<LirNode> node) {
+  return nodeAt(optimizer, node).kind == LirOpKind::Load || isNumberable(optimizer, node);
+}
 
 bool describeValue(Description& description, Id<LirNode> value) {
   const LirOptimizer& optimizer = description.optimizer;
@@ -48,7 +59,8 @@ bool describeValue(Description& description, Id<LirNode> value) {
     std::span<const Id<LirNode>> operands = lirOperands(optimizer.module, node);
     return describeValue(description, operands[0]) && describeValue(description, operands[1]);
   }
-  if (!isNumberable(optimizer, value) || node.operands.count > 0) return false;
+  description.readsMemory |= node.kind == LirOpKind::Load;
+  if (!canDescribe(optimizer, value) || node.operands.count > 0) return false;
   words.insert(words.end(), {OperationWord, int64_t(node.kind), int64_t(node.type), node.code,
                              node.immediate, node.symbol.index});
   for (Id<LirNode> operand : lirUsedValues(optimizer.module, node)) {
@@ -68,8 +80,12 @@ bool describeWay(Description& description, int from, Id<LirBlock> to) {
   }
   if (++description.steps > maximumSteps) return false;
   const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
+  if (nodeAt(optimizer, nodes.back()).kind == LirOpKind::Unreachable) {
+    description.words.push_back(FailureWord);
+    return true;
+  }
   bool onlyComputes = std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> node) {
-    return isNumberable(optimizer, node) || isTextRead(optimizer, node);
+    return canDescribe(optimizer, node) || isTextRead(optimizer, node);
   });
   const LirNode& end = nodeAt(optimizer, nodes.back());
   if (!onlyComputes) return false;
@@ -102,54 +118,83 @@ uint64_t hashOf(const std::vector<int64_t>& words) {
 
 struct KnownPhi {
   Id<LirNode> phi{};
+  int block = 0;
   std::vector<int64_t> words{};
 };
+
+/// Whether nothing writes to memory on the only way from the start of one block to the end of
+/// another.
+bool isQuietBetween(const LirOptimizer& optimizer, int from, int to) {
+  for (int step = 0; step < maximumSteps; step++) {
+    bool writes = std::ranges::any_of(nodesAt(optimizer, to),
+                                      [&](Id<LirNode> node) { return isWriter(optimizer, node); });
+    if (writes) return false;
+    if (to == from) return true;
+    const std::vector<int>& before = optimizer.graph.predecessors[size_t(to)];
+    if (before.size() != 1) return false;
+    to = before[0];
+  }
+  return false;
+}
 
 }  // namespace
 
 bool mergeEqualChoices(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  const BlockGraph& graph = optimizer.graph;
   DominatorTree tree = computeDominators(optimizer);
   int32_t firstMark = markPlaces(optimizer);
-  Map<Id<LirNode>, int> readers;
-  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) {
-    if (isTextRead(optimizer, value)) readers[value]++;
-  });
   Map<uint64_t, std::vector<KnownPhi>> table;
-  bool changed = false;
+  std::vector<std::pair<int, int>> passed;  // where a repeated choice starts and ends
   auto enter = [&](int block) {
     std::vector<uint64_t> added;
-    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, optimizer.graph.blocks[size_t(block)])) {
+    int start = tree.immediate[size_t(block)];
+    std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, graph.blocks[size_t(block)]);
+    ValueMap same;
+    for (Id<LirNode> phi : phis) {
       Description description{.optimizer = optimizer,
                               .tree = tree,
                               .firstMark = firstMark,
-                              .start = tree.immediate[size_t(block)],
+                              .start = start,
                               .end = block,
                               .phi = phi};
-      if (!describePhi(description) || !description.readsText) continue;
+      if (!describePhi(description) || !(description.readsText || description.readsMemory)) break;
       uint64_t key = hashOf(description.words);
       std::vector<KnownPhi>& known = table[key];
-      auto same = std::ranges::find(known, description.words, &KnownPhi::words);
-      if (same == known.end()) {
-        known.push_back({phi, std::move(description.words)});
+      auto isSame = [&](const KnownPhi& other) { return other.words == description.words; };
+      auto last = std::find_if(known.rbegin(), known.rend(), isSame);
+      if (last != known.rend() &&
+          (!description.readsMemory || isQuietBetween(optimizer, last->block, start))) {
+        same.add(phi, last->phi);
+      } else {
+        known.push_back({phi, block, std::move(description.words)});
         added.push_back(key);
-        continue;
       }
-      optimizer.replacement[phi] = same->phi;
-      changed = true;
-      // Under the same conditions these were read before, so that they cannot fail. Those that a
-      // branch tests stay: it may also choose between other values.
-      for (Id<LirNode> read : lirOperands(optimizer.module, nodeAt(optimizer, phi))) {
-        if (readers.valueOr(read, 0) == 1) optimizer.replacement[read] = same->phi;
-      }
+    }
+    // Under the same conditions the first choice has not failed, so the second one cannot.
+    if (same.size() > 0 && same.size() == int64_t(phis.size())) {
+      for (const auto& [phi, first] : same) optimizer.replacement[phi] = first;
+      passed.emplace_back(start, block);
     }
     return added;
   };
   walkDominators(tree, enter, [&table](const std::vector<uint64_t>& added) {
     for (uint64_t key : added) table[key].pop_back();
   });
-  if (changed) removeReplacedNodes(optimizer);
-  return changed;
+  if (passed.empty()) return false;
+  removeReplacedNodes(optimizer);
+  for (auto [start, end] : passed) {
+    for (int target : graph.successors[size_t(start)]) {
+      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(target)])) {
+        removePhiIncoming(optimizer, phi, graph.blocks[size_t(start)]);
+      }
+    }
+    nodesAt(optimizer, start).back() = newBranch(optimizer, graph.blocks[size_t(end)]);
+  }
+  growNodeTables(optimizer);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
 }
 
 }  // namespace rung

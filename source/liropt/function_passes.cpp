@@ -53,6 +53,13 @@ bool keepStoredValues(LirOptimizer& optimizer) {
   return true;
 }
 
+bool lookOnce(LirOptimizer& optimizer) {
+  if (!runPass(optimizer, "mergeEqualChoices", mergeEqualChoices, AfterPass::Simplify))
+    return false;
+  mergeEqualValues(optimizer);
+  return true;
+}
+
 /// Letters that are read more than once are read once: each way to read one takes many nodes.
 bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   if (!readsTexts(optimizer)) return false;
@@ -63,10 +70,7 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
     mergeEqualValues(optimizer);
   }
   changed |= keepStoredValues(optimizer);
-  if (runPass(optimizer, "mergeEqualChoices", mergeEqualChoices, simplify)) {
-    changed = true;
-    mergeEqualValues(optimizer);
-  }
+  changed |= lookOnce(optimizer);
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(
           optimizer, "inlineTextReads",
@@ -220,6 +224,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
       [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);
   bool again = mergeEqualValues(optimizer);
   again |= keepStoredValues(optimizer);
+  again |= lookOnce(optimizer);
   runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) {

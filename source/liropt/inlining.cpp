@@ -626,6 +626,7 @@ bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
   insertAtEntry(optimizer, parts.slots);
   bool changed = blocks.size() > currentBlocks(optimizer).size();
   setBlocks(optimizer, std::move(blocks));
+  if (!sums.empty()) removeReplacedNodes(optimizer);  // the sums, whose calls are gone
   return changed;
 }
 

@@ -160,11 +160,22 @@ Id<LirNode> computeBefore(KeepState& state, const KeptChoice& choice, const Valu
   early.add(choice.phi,
             lirPhiValueFor(optimizer.module, nodeAt(optimizer, choice.phi), state.entry));
   std::vector<Id<LirNode>> nodes;
-  for (const auto& [id, other] : others) {
-    if (id == choice.phi) continue;
+  auto copy = [&](Id<LirNode> id) {
     nodes.push_back(copyNode(optimizer, id));
     mapOperands(optimizer, nodes.back(), early);
     early.add(id, nodes.back());
+  };
+  for (const auto& [id, other] : others) {
+    if (id == choice.phi) continue;
+    std::vector<Id<LirNode>> constants;  // which may stand in the loop
+    for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
+      bool isKnown = early.contains(operand);
+      if (!isKnown && isConstant(nodeAt(optimizer, operand).kind)) constants.push_back(operand);
+    }
+    for (Id<LirNode> constant : constants) {
+      if (!early.contains(constant)) copy(constant);
+    }
+    copy(id);
     if (id == value) break;
   }
   insertBeforeTerminator(optimizer, state.entry, nodes);
@@ -181,6 +192,7 @@ Id<LirNode> chooseAlike(KeepState& state, const KeptChoice& choice, Id<LirNode> 
   values.add(choice.phi, kept);
   values.add(choice.other, other);
   mapOperands(optimizer, next, values);
+  nodeAt(optimizer, next).a = nodeAt(optimizer, choice.next).a;  // the condition of a select
   if (nodeAt(optimizer, next).kind == LirOpKind::Phi) {
     insertPhi(optimizer, choice.block, next);
   } else {

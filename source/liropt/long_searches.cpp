@@ -27,7 +27,7 @@ bool readCounter(const LirOptimizer& optimizer, int entry, SearchLoop& loop) {
   if (!branch || nodeAt(optimizer, branch).target != loop.block) return false;
   const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, branch).a);
   if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      isInLoop(test.b)) {
+      isInLoop(test.b) || nodeAt(optimizer, test.b).type != LirValueType::Int64) {
     return false;
   }
   const LirNode& next = nodeAt(optimizer, test.a);

@@ -57,7 +57,7 @@ Content contentBefore(LoadSearch& search, int block, size_t index) {
         return nodeAt(optimizer, value).type == access.type ? Content{.value = value} : Content{};
       }
     }
-    if ((isStore || mayWriteMemory(optimizer, id)) && mayChange(optimizer, id, access)) return {};
+    if (changes(optimizer, id, access)) return {};
     if (search.meetings.empty()) search.canReadFirst &= !isCall(node.kind);
   }
   return contentAtStart(search, block);

@@ -120,6 +120,9 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
+bool isWriter(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node writes, and perhaps to what the load reads.
+bool changes(const LirOptimizer& optimizer, Id<LirNode> node, const MemoryAccess& load);
 
 // --- Branches and loops ---
 
@@ -198,8 +201,8 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> function);
 bool inlineCalls(LirOptimizer& optimizer);
 /// Whether the function calls the library for letters of texts.
 bool readsTexts(LirOptimizer& optimizer);
-/// Replaces phis of letters by equal ones that always come before them. Equal values must have one
-/// node.
+/// Makes a choice only once that reads something on its ways, such as the next letter when there is
+/// one. Equal values must have one node.
 bool mergeEqualChoices(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.

@@ -147,11 +147,9 @@ std::optional<SingleTest> findSingleTest(const LirOptimizer& optimizer, Id<LirBl
   if (!isOwn(found.isPlain)) return {};
   const LirNode& compare = nodeAt(optimizer, found.isPlain);
   Id<LirNode> size = compare.a == nodeAt(optimizer, test.b).b ? compare.b : compare.a;
-  bool canMove =
-      nodeAt(optimizer, size).kind == LirOpKind::Load && isOwn(size) &&
-      std::none_of(std::ranges::find(nodes, size), nodes.end(), [&](Id<LirNode> node) {
-        return nodeAt(optimizer, node).kind == LirOpKind::Store || mayWriteMemory(optimizer, node);
-      });
+  bool canMove = nodeAt(optimizer, size).kind == LirOpKind::Load && isOwn(size) &&
+                 std::none_of(std::ranges::find(nodes, size), nodes.end(),
+                              [&](Id<LirNode> node) { return isWriter(optimizer, node); });
   if (canMove) found.size = size;
   return found;
 }

@@ -71,11 +71,6 @@ void findUsers(ReloadState& state) {
   });
 }
 
-bool changes(const LirOptimizer& optimizer, Id<LirNode> id, const MemoryAccess& load) {
-  bool isStore = nodeAt(optimizer, id).kind == LirOpKind::Store;
-  return (isStore || mayWriteMemory(optimizer, id)) && mayChange(optimizer, id, load);
-}
-
 /// Whether memory still holds the value whenever control comes from the load to the block.
 bool staysInMemory(const ReloadState& state, Id<LirNode> load, int block) {
   const LirOptimizer& optimizer = state.optimizer;

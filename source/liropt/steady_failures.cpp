@@ -36,20 +36,25 @@ bool changesSomething(const LirOptimizer& optimizer, Id<LirBlock> block) {
                      [&](Id<LirNode> node) { return changesSomething(optimizer, node); });
 }
 
-/// Whether the loop goes on only while its counter is below a limit, when the test is at its end.
-bool countsUp(const LirOptimizer& optimizer, const NaturalLoop& loop, Id<LirNode> condition) {
-  const LirNode& test = nodeAt(optimizer, condition);
+/// Whether each round ends with a step of a counter, and another one follows only while it is below
+/// a limit.
+bool countsUp(const LirOptimizer& optimizer, const NaturalLoop& loop) {
+  std::optional<LoopWays> ways = findLoopWays(optimizer, loop);
+  if (!ways) return false;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
+  Id<LirBlock> latch = optimizer.graph.blocks[size_t(ways->latch)];
+  Id<LirNode> branch = terminatorOf(optimizer, latch, LirOpKind::ConditionalBranch);
+  if (!branch || nodeAt(optimizer, branch).target != header) return false;
+  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, branch).a);
   if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
       optimizer.mark[test.b] == optimizer.lastMark) {
     return false;
   }
   const LirNode& next = nodeAt(optimizer, test.a);
-  std::span<const Id<LirNode>> phis =
-      lirBlockPhis(optimizer.module, optimizer.graph.blocks[size_t(loop.header)]);
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, header);
   return next.kind == LirOpKind::Add && isConstant(optimizer, next.b, 1) &&
          std::ranges::find(phis, next.a) != phis.end() &&
-         std::ranges::find(lirOperands(optimizer.module, nodeAt(optimizer, next.a)), test.a) !=
-             lirOperands(optimizer.module, nodeAt(optimizer, next.a)).end();
+         lirPhiValueFor(optimizer.module, nodeAt(optimizer, next.a), latch) == test.a;
 }
 
 /// The only block behind a loop that surely ends and changes nothing; -1 for other loops. What ends
@@ -59,7 +64,6 @@ int findBlockBehind(LirOptimizer& optimizer, const NaturalLoop& loop) {
   if (loop.blocks.size() > maximumSkippedBlocks) return -1;
   markNodes(optimizer, loop);
   int behind = -1;
-  bool ends = false;
   for (int position : loop.blocks) {
     Id<LirBlock> block = graph.blocks[size_t(position)];
     if (changesSomething(optimizer, block)) return -1;
@@ -67,12 +71,9 @@ int findBlockBehind(LirOptimizer& optimizer, const NaturalLoop& loop) {
       if (isInLoop(loop, next) || isPlainFailure(optimizer, graph.blocks[size_t(next)])) continue;
       if (behind >= 0 && behind != next) return -1;
       behind = next;
-      const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, block));
-      ends |= end.kind == LirOpKind::ConditionalBranch &&
-              end.target == graph.blocks[size_t(loop.header)] && countsUp(optimizer, loop, end.a);
     }
   }
-  return ends ? behind : -1;
+  return countsUp(optimizer, loop) ? behind : -1;
 }
 
 /// See `BlockOrder`.

@@ -103,8 +103,7 @@ Id<LirNode> valueOf(LoadSearch& search, const KnownMemory& memory) {
 
 void forgetChanged(const LirOptimizer& optimizer, Id<LirNode> writer,
                    std::vector<KnownMemory>& known) {
-  if (nodeAt(optimizer, writer).kind != LirOpKind::Store && !mayWriteMemory(optimizer, writer))
-    return;
+  if (!isWriter(optimizer, writer)) return;
   std::erase_if(known, [&](const KnownMemory& memory) {
     return mayChange(optimizer, writer, memory.access);
   });
@@ -337,6 +336,14 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   MemoryWrites writes = writesOf(optimizer, writer);
   if (writes.isUnknown || load.isMarked) return writes.isUnknown;
   return isReadBy(load, writes.types);
+}
+
+bool isWriter(const LirOptimizer& optimizer, Id<LirNode> node) {
+  return nodeAt(optimizer, node).kind == LirOpKind::Store || mayWriteMemory(optimizer, node);
+}
+
+bool changes(const LirOptimizer& optimizer, Id<LirNode> node, const MemoryAccess& load) {
+  return isWriter(optimizer, node) && mayChange(optimizer, node, load);
 }
 
 MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> id) {

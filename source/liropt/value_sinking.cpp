@@ -94,11 +94,6 @@ bool mayPass(const SinkState& state, int from, int to, const std::vector<int>& p
   return leaves(from) || std::any_of(path.begin(), path.end(), leaves);
 }
 
-bool changes(const SinkState& state, Id<LirNode> id, const MemoryAccess& load) {
-  bool isStore = nodeAt(state.optimizer, id).kind == LirOpKind::Store;
-  return (isStore || mayWriteMemory(state.optimizer, id)) && mayChange(state.optimizer, id, load);
-}
-
 /// The block to which the node at this place can move; -1 when it stays.
 int targetOf(const SinkState& state, int block, size_t place) {
   const LirOptimizer& optimizer = state.optimizer;
@@ -112,7 +107,7 @@ int targetOf(const SinkState& state, int block, size_t place) {
   if (!path || !mayPass(state, block, user, *path)) return -1;
   if (nodeAt(optimizer, nodes[place]).kind != LirOpKind::Load) return user;
   MemoryAccess load = accessOf(optimizer, nodeAt(optimizer, nodes[place]));
-  auto isChangedBy = [&](Id<LirNode> id) { return changes(state, id, load); };
+  auto isChangedBy = [&](Id<LirNode> id) { return changes(optimizer, id, load); };
   if (std::any_of(nodes.begin() + ptrdiff_t(place), nodes.end(), isChangedBy)) return -1;
   for (int between : *path) {
     const std::vector<Id<LirNode>>& others = nodesAt(optimizer, between);

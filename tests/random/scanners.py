@@ -19,7 +19,11 @@ class ScannerWriter(Writer):
 
     def number(self):
         return self.pick(self.field(), self.field(), str(self.random.randrange(5)), "int(self.peek())",
+                         f"({self.kind()} * 5 + {self.kind()} * 3) % 1009",
                          f"({self.field()} {self.pick('+', '-', '*')} {self.field()}) % 1009", "length(self.text)")
+
+    def kind(self):
+        return f"(self.kind({self.random.randrange(9)}, {self.pick('self.sum', 3, 4)}) + self.part.sum)"
 
     def condition(self, depth=0):
         if depth < 2 and self.chance(0.3):
@@ -35,7 +39,8 @@ class ScannerWriter(Writer):
         elif form < 7 or level == 0:
             self.line(depth, "self.at += 1")
         elif form == 7:
-            self.line(depth, self.pick("_ = self.next()", "self.part.at += 1", "self.steps += 1",
+            put = f"self.put({self.letter()})"
+            self.line(depth, self.pick("_ = self.next()", put, put, "self.part.at += 1", "self.steps += 1",
                                        "other.part = self.part", "self.part = other.part"))
         elif form == 8 and loops:
             self.line(depth, self.pick("break", "continue") if self.chance(0.5) else f"if {self.condition()}:")
@@ -58,11 +63,13 @@ class ScannerWriter(Writer):
             self.statement(depth, level, loops)
 
     def write(self):
+        source = self.pick("text", "letters")
         for line in """Part:
     public at = 0
     public sum = 0
 Scanner:
     public text = ""
+    public letters = [char]
     public at = 0
     public sum = 0
     public steps = 0
@@ -70,21 +77,33 @@ Scanner:
     public part = Part()
     init(text=string):
         self.text = text
+        self.letters = text.characters()
     peek() -> char:
-        return self.text[self.at] if self.at >= 0 and self.at < length(self.text) else char(0)
+        return self.{source}[self.at] if self.at >= 0 and self.at < length(self.{source}) else char(0)
     next() -> char:
         c = self.peek()
         self.at += 1
         return c
+    put(c=char):
+        if self.at >= 0 and self.at < length(self.letters):
+            self.letters[self.at] = c
     take(c=char) -> bool:
         if self.peek() != c:
             return false
         self.at += 1
         return true
+    kind(mark=int, other=int) -> int:
+        if self.at >= 0 and self.at < length(self.{source}):
+            if self.{source}[self.at] == char("b"):
+                self.part.sum = mark
+                return 1
+            self.part.sum = other
+            return 2
+        return 0
     goes_on() -> bool:
         self.steps += 1
         return self.steps < 300""".splitlines():
-            self.line(0, line)
+            self.line(0, line.replace("{source}", source))
         names = [f"read{i}" for i in range(self.random.randrange(1, 4))]
         for i, name in enumerate(names):
             self.line(1, f"{name}(other=Scanner) -> int:")
@@ -103,8 +122,8 @@ Scanner:
             self.line(3, "scanner = Scanner(name)")
             self.line(3, 'other = Scanner("b")')
             for name in names:
-                self.line(3, f"print(scanner.{name}(other), scanner.at, scanner.sum, scanner.steps, scanner.marks, other.at)")
-                self.line(3, "print(scanner.part.at, scanner.part.sum, other.sum, other.part.at)")
+                self.line(3, f"print(scanner.{name}(other), scanner.at, scanner.sum, scanner.steps, scanner.marks)")
+                self.line(3, "print(scanner.part.at, scanner.part.sum, other.at, other.sum, other.part.at)")
                 self.line(3, "scanner.steps = 0")
 
 

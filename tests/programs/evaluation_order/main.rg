@@ -96,4 +96,14 @@ Main:
         text = book.text.slice(0, 9)
         kept = text
         text = text + book.part(7) + kept + text
+        pages = [&Book(), book]
+        for i in range(2):
+            pages[i].text = pages[i].text.slice(0, 3) + to_text(i)
+            pages[i].text = pages[i].text + text.slice(0, i) + pages[1 - i].text
+            book.text = book.text + pages[i].text
+        lines = ["a", "b"]
+        for i in range(4):
+            lines[i / 2] = lines[i / 2] + lines[1]
+            lines[0] = f"{lines[0]}{i}"
+        print(lines, pages[0].text, pages[1].text)
         print(book.text, text, kept)
