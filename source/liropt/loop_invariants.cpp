@@ -7,6 +7,8 @@ namespace {
 
 constexpr int maximumDominators = 64;
 constexpr size_t maximumExits = 64;
+constexpr size_t maximumWriters =
+    800;  // of a loop that pushes to lists: each load is held against them
 
 /// A block made in front of a loop, and the block from which control comes there.
 struct Preheader {
@@ -90,10 +92,13 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
     current.blocks.push_back(position);
   }
   findLoopEnds(state, loop, current);
+  bool pushes = false;
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
-      if (nodeAt(optimizer, node).kind == LirOpKind::Store || fillsOwnSlot(optimizer, node) ||
-          changesOnlyList(optimizer, node)) {
+      bool isPush = changesOnlyList(optimizer, node);
+      pushes |= isPush;
+      if (isPush || nodeAt(optimizer, node).kind == LirOpKind::Store ||
+          fillsOwnSlot(optimizer, node)) {
         current.writers.push_back(node);
         continue;
       }
@@ -102,6 +107,7 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
       if (writes.types != 0) current.writers.push_back(node);
     }
   }
+  current.writesAnything |= pushes && current.writers.size() > maximumWriters;
   return current;
 }
 
