@@ -364,6 +364,17 @@ Main:
             last -= 1
         return first
 
+    # The second list may be missing, while the first one grows.
+    tally(count=int, items=[int], maybe=null([int])) -> int:
+        sum = 0
+        for i in range(count):
+            if more := maybe:
+                sum += more[i & 1]
+            if length(items) < 9:
+                items.push(i)
+            sum += items[i & 3]
+        return sum
+
     # From a place in a heap down to the last one, always to the smaller of two.
     descend(at=int, heap=[int]) -> int:
         while at * 2 + 2 < length(heap):
@@ -414,6 +425,7 @@ Main:
         code = [1, 2, 3, -1, -2, -1, 4, -2, 5, 6, -1, -1]
         print(calculator.run(code, results), results, calculator.stack, calculator.most)
         print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
+        print(self.tally(20, [7, 7, 7, 7]), self.tally(20, [7, 7, 7, 7], [1, 2]))
         print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
         branches = [Branch(4, 1, 2), Branch(2, -1, -1), Branch(7, 3, -1), Branch(6, -1, -1)]
         found = [int]
