@@ -365,7 +365,7 @@ Main:
         return first
 
     # The second list may be missing, while the first one grows.
-    tally(count=int, items=[int], maybe=null([int])) -> int:
+    grown(count=int, items=[int], maybe=null([int])) -> int:
         sum = 0
         for i in range(count):
             if more := maybe:
@@ -425,7 +425,7 @@ Main:
         code = [1, 2, 3, -1, -2, -1, 4, -2, 5, 6, -1, -1]
         print(calculator.run(code, results), results, calculator.stack, calculator.most)
         print(calculator.run(code, calculator.stack), calculator.stack, calculator.most)
-        print(self.tally(20, [7, 7, 7, 7]), self.tally(20, [7, 7, 7, 7], [1, 2]))
+        print(self.grown(20, [7, 7, 7, 7]), self.grown(20, [7, 7, 7, 7], [1, 2]))
         print(self.descend(0, [1, 3, 2, 4, 5, 9, 7, 8]), self.descend(1, [1, 3, 2, 4, 5]), self.descend(2, code))
         branches = [Branch(4, 1, 2), Branch(2, -1, -1), Branch(7, 3, -1), Branch(6, -1, -1)]
         found = [int]
