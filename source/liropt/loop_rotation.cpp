@@ -7,6 +7,7 @@ namespace {
 
 constexpr size_t maximumComputations = 12;
 constexpr int maximumRotations = 4096;
+constexpr int maximumRounds = 64;  // each reads the function, and may find only one loop to rotate
 
 /// An operand of a phi behind the loop.
 struct PhiUse {
@@ -341,7 +342,8 @@ bool rotateLoop(RotationRound& round, Rotation& loop) {
 bool rotateLoops(LirOptimizer& optimizer) {
   int rotations = 0;
   bool changed = false;
-  for (bool again = true; again && rotations < maximumRotations;) {
+  bool again = true;
+  for (int i = 0; i < maximumRounds && again && rotations < maximumRotations; i++) {
     again = false;
     buildBlockGraph(optimizer);
     if (!hasReturningEdge(optimizer.graph)) break;
