@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <ranges>
 
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
@@ -123,6 +124,29 @@ void markOpaqueCallers(LirOptimizer& optimizer) {
     for (Id<LirFunction> caller : callers[function]) {
       if (!std::exchange(optimizer.facts[caller].isOpaque, true)) work.push_back(caller);
     }
+  }
+}
+
+void markCircles(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp) {
+  const LowIrModule& module = optimizer.module;
+  SideColumn<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
+  for (Id<LirFunction> id : bottomUp) {
+    lirForEachNode(module, module.functions[id], [&](Id<LirNode> node) {
+      if (Id<LirFunction> callee = calleeFunction(optimizer, node)) callers[callee].push_back(id);
+    });
+  }
+  SideColumn<LirFunction, bool> visited(module.functions.size(), false);
+  for (Id<LirFunction> first : std::views::reverse(bottomUp)) {
+    if (std::exchange(visited[first], true)) continue;
+    // Whoever calls it and was not visited before is called by it, too.
+    std::vector<Id<LirFunction>> circle{first};
+    for (size_t i = 0; i < circle.size(); i++) {
+      for (Id<LirFunction> caller : callers[circle[i]]) {
+        if (!std::exchange(visited[caller], true)) circle.push_back(caller);
+      }
+    }
+    for (Id<LirFunction> function : circle)
+      optimizer.facts[function].isInCircle = circle.size() > 1;
   }
 }
 

@@ -45,6 +45,7 @@ struct FunctionFacts {
   bool noReturn = false;      // calls of it never return
   bool addressTaken = false;  // can be called from where the optimiser does not look
   bool isOpaque = false;      // can reach a call whose target is unknown
+  bool isInCircle = false;    // can call itself through others, as far as the targets are known
   bool makesObject = false;   // the library gives back a new object
   int8_t pushedBytes = 0;     // the library appends an element of this size to a list
   ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument

@@ -320,8 +320,9 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
 }  // namespace
 
 bool tabulateRows(LirOptimizer& optimizer) {
-  if (countOwnCalls(optimizer) > 0) return false;  // each call would need room for a table
-  Set<Id<LirBlock>> seen;                          // headers
+  // Each call of a recursion would need room for a table.
+  if (countOwnCalls(optimizer) > 0 || optimizer.facts[optimizer.function].isInCircle) return false;
+  Set<Id<LirBlock>> seen;  // headers
   int searches = 0;
   return changeLoops(optimizer, maximumLoops, [&] {
     joinLoopEntries(optimizer);

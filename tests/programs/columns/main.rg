@@ -19,6 +19,8 @@ Table:
         return state if self.ends[state] else -state
 
 Main:
+    log = [string]
+
     product(a=[[float]], b=[[float]]) -> [[float]]:
         result = [[float]]
         for i in range(length(a)):
@@ -52,6 +54,27 @@ Main:
             elif kind == 3:
                 rows[j % length(rows)].push(sum)
         return sum
+
+    # Two functions that call each other, thousands deep.
+    descend(depth=int, columns=int, rows=[[int]]) -> int:
+        sum = depth
+        for j in range(columns):
+            for i in range(length(rows)):
+                sum = sum * 3 % 1000003 + rows[i][j]
+        return sum if depth == 0 else self.choose(depth, sum, columns, rows) % 1000
+
+    choose(depth=int, sum=int, columns=int, rows=[[int]]) -> int:
+        if sum % 4 == 0:
+            self.log.push("a " + to_text(sum))
+            return self.descend(depth - 1, columns, rows) + 1
+        if sum % 4 == 1:
+            self.log.push("b " + to_text(sum))
+            return self.descend(depth - 1, columns, rows) + sum
+        if sum % 4 == 2:
+            self.log.push("c " + to_text(sum))
+            return self.descend(depth - 1, columns, rows) * 3
+        self.log.push("d " + to_text(sum))
+        return self.descend(depth - 1, columns, rows) * sum
 
     letters(words=[[char]]) -> string:
         text = ""
@@ -94,4 +117,5 @@ Main:
             states.push(table.run(word))
             word.push(i * i % 3)
         print(states)
+        print(self.choose(3000, 1, 5, self.grid(8, 6)), length(self.log))
         print(self.sums(7, uneven))
