@@ -163,13 +163,23 @@ Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value) {
   return isAppendedAtOnce(state, shown) ? shown : value;
 }
 
+bool isInElement(const LoweringState& state, Id<SyntaxNode> place) {
+  while (syntaxOf(state, place).kind == NodeKind::MemberExpr) place = syntaxOf(state, place).childA;
+  return syntaxOf(state, place).kind == NodeKind::IndexExpr;
+}
+
 /// Appends texts, and other values of format strings, one by one after all of them have been
-/// evaluated.
+/// evaluated. `read` is where the statement reads the target before them, if it does.
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
-                       std::span<const Id<SyntaxNode>> values) {
+                       std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read = {}) {
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
   Id<IrPlace> place = placeOf(state, target);
+  if (read && isInElement(state, read)) {  // which may not be there
+    Id<IrLocal> address = placeAddress(state, place, syntaxOf(state, read).location);
+    place = state.places.add(
+        {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
+  }
   if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String) {
     Id<SyntaxNode> value = shownValue(state, values[0]);
     auto operation =
@@ -233,41 +243,38 @@ bool isSamePlace(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode
   }
 }
 
-/// What `text = text + a + b` or `text = f"{text}{a}{b}"` appends to the text; nothing for other
-/// assignments.
-std::vector<Id<SyntaxNode>> appendedValues(const LoweringState& state, Id<SyntaxNode> target,
-                                           Id<SyntaxNode> value) {
+/// The text and what is appended to it in `text = text + a + b` or `text = f"{text}{a}{b}"`;
+/// nothing for other assignments.
+std::vector<Id<SyntaxNode>> appendedParts(const LoweringState& state, Id<SyntaxNode> target,
+                                          Id<SyntaxNode> value) {
   if (kindOf(state, infoOf(state, target).type) != TypeKind::String) return {};
-  std::vector<Id<SyntaxNode>> values;
-  Id<SyntaxNode> first = value;
+  std::vector<Id<SyntaxNode>> parts;
   if (syntaxOf(state, value).kind == NodeKind::FormatStringExpr) {
-    std::span<const Id<SyntaxNode>> parts = childList(state.context.tree, value);
     auto isEmpty = [&](Id<SyntaxNode> part) {
       return syntaxOf(state, part).kind == NodeKind::FormatTextExpr &&
              syntaxOf(state, part).text.empty();
     };
-    std::ranges::copy_if(parts, std::back_inserter(values), std::not_fn(isEmpty));
-    if (values.empty()) return {};
-    first = values[0];
-    values.erase(values.begin());
+    std::ranges::copy_if(childList(state.context.tree, value), std::back_inserter(parts),
+                         std::not_fn(isEmpty));
   } else {
-    while (syntaxOf(state, first).kind == NodeKind::BinaryExpr &&
-           syntaxOf(state, first).operation == TokenKind::Plus &&
-           infoOf(state, first).resolution == NodeResolution::None) {
-      values.push_back(syntaxOf(state, first).childB);
-      first = syntaxOf(state, first).childA;
+    while (syntaxOf(state, value).kind == NodeKind::BinaryExpr &&
+           syntaxOf(state, value).operation == TokenKind::Plus &&
+           infoOf(state, value).resolution == NodeResolution::None) {
+      parts.push_back(syntaxOf(state, value).childB);
+      value = syntaxOf(state, value).childA;
     }
-    std::ranges::reverse(values);
+    parts.push_back(value);
+    std::ranges::reverse(parts);
   }
-  if (!isSamePlace(state, target, first)) return {};
+  if (parts.size() < 2 || !isSamePlace(state, target, parts[0])) return {};
   // The text is read before the values are evaluated, which must not change it.
-  bool isSafe = std::ranges::all_of(values, [&](Id<SyntaxNode> part) {
+  bool isSafe = std::all_of(parts.begin() + 1, parts.end(), [&](Id<SyntaxNode> part) {
     return syntaxOf(state, part).kind == NodeKind::FormatTextExpr || isSideEffectFree(state, part);
   });
   Id<Local> variable = infoOf(state, target).local;
   bool isOwn = syntaxOf(state, target).kind == NodeKind::NameExpr &&
                !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);
-  return isSafe || isOwn ? values : std::vector<Id<SyntaxNode>>{};
+  return isSafe || isOwn ? parts : std::vector<Id<SyntaxNode>>{};
 }
 
 Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,
@@ -334,8 +341,10 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
   if (!info.local && syntax.childB) {
-    std::vector<Id<SyntaxNode>> appended = appendedValues(state, target, syntax.childB);
-    if (!appended.empty()) return lowerStringAppend(state, target, appended);
+    std::vector<Id<SyntaxNode>> parts = appendedParts(state, target, syntax.childB);
+    if (!parts.empty()) {
+      return lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0]);
+    }
   }
   if (targetSyntax.kind == NodeKind::NameExpr) {
     Id<Local> variable = info.local ? info.local : infoOf(state, target).local;

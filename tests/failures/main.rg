@@ -145,3 +145,6 @@ Main:
             done = channel(int)
             start Depths.sink_as_task(zero, done)
             print(done.receive())
+        if number == 32:
+            words = ["a"]
+            words[zero + 1] = words[zero + 1] + to_text(1 / zero)  # failure: index 1 is out of range, length 1
