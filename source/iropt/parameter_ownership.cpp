@@ -14,6 +14,7 @@ namespace {
 constexpr int maximumSteps = 3;       // from a copy to the place that keeps it
 constexpr int maximumDepth = 12;      // from a value to what it was read from
 constexpr int maximumDistance = 100;  // from a call to the release of its argument
+constexpr size_t maximumUses = 100;   // of a variable that gets a copy
 
 /// How a call can come to a reference that it hands on.
 enum class Supply : uint8_t {
@@ -97,10 +98,9 @@ void findCandidates(OwnershipSearch& search) {
 
 /// The function begins with a reference of its own to a parameter that it changes.
 Id<IrNode> ownRetain(const ReferenceState& state, Id<IrLocal> parameter) {
-  for (Id<IrNode> use : state.localUses[size_t(parameter.index)]) {
-    if (nodeOf(state, use).kind == IrNodeKind::Retain && state.nodeBlock[use] == 0) return use;
-  }
-  return {};
+  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(parameter.index)];
+  bool isOwn = !uses.empty() && nodeOf(state, uses[0]).kind == IrNodeKind::Retain;
+  return isOwn ? uses[0] : Id<IrNode>{};
 }
 
 /// The value is that of the local, a part of it, or the address of one.
@@ -224,8 +224,9 @@ bool needsOwnValue(const ReferenceState& state, Id<IrLocal> variable, int steps)
                      [&](Id<IrNode> use) { return nodeOf(state, use).kind == IrNodeKind::Store; });
         });
   };
-  return steps <= maximumSteps &&
-         std::ranges::any_of(state.localUses[size_t(variable.index)], [&](Id<IrNode> use) {
+  const std::vector<Id<IrNode>>& uses = state.localUses[size_t(variable.index)];
+  return steps <= maximumSteps && uses.size() <= maximumUses &&
+         std::ranges::any_of(uses, [&](Id<IrNode> use) {
            const IrNode& node = nodeOf(state, use);
            return takesOnly(state, use, variable) || isWritten(use) ||
                   (node.kind == IrNodeKind::Copy &&

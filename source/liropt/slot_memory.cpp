@@ -8,6 +8,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumElidedCopies = 64;  // at a time
+constexpr int maximumElisions = 16;         // each reads the whole function
 constexpr int64_t maximumValueBytes = 64;
 constexpr size_t maximumKnownCopies = 32;           // in a block at a time
 constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
@@ -471,11 +472,11 @@ bool optimizeSlotMemory(LirOptimizer& optimizer) {
   bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) changed |= cancelCallPairs(optimizer, block);
   SlotState state{optimizer};
-  for (;;) {
+  for (int elisions = 0;; elisions++) {
     findSlots(state);
     if (state.slots.empty()) return changed;
     findEscapes(state);
-    if (!elideCopies(state)) break;
+    if (elisions == maximumElisions || !elideCopies(state)) break;
     forgetSlots(state);
     removeDeadNodes(optimizer);
     changed = true;
