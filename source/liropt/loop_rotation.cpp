@@ -270,7 +270,7 @@ void findLoopsToRotate(RotationRound& round) {
   round.firstMark = optimizer.lastMark + 1;
   std::vector<BackEdge> edges = findBackEdges(optimizer, round.tree);
   // Rotating a loop lets those wait whose values it takes, so these come first.
-  std::ranges::stable_sort(edges, {}, &BackEdge::latch);
+  std::ranges::sort(edges, {}, &BackEdge::latch);
   for (auto [latch, header] : edges) {
     Rotation loop{.header = header, .latch = latch, .phiMark = optimizer.lastMark + 1};
     if (!sortHeaderNodes(optimizer, loop)) continue;
