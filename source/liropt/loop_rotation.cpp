@@ -268,7 +268,10 @@ struct RotationRound {
 void findLoopsToRotate(RotationRound& round) {
   LirOptimizer& optimizer = round.optimizer;
   round.firstMark = optimizer.lastMark + 1;
-  for (auto [latch, header] : findBackEdges(optimizer, round.tree)) {
+  std::vector<BackEdge> edges = findBackEdges(optimizer, round.tree);
+  // Rotating a loop lets those wait whose values it takes, so these come first.
+  std::ranges::sort(edges, {}, &BackEdge::latch);
+  for (auto [latch, header] : edges) {
     Rotation loop{.header = header, .latch = latch, .phiMark = optimizer.lastMark + 1};
     if (!sortHeaderNodes(optimizer, loop)) continue;
     optimizer.lastMark += 2;
