@@ -33,7 +33,7 @@ void findSearches(ReloadState& state) {
     const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
     if (state.nest.innermost[size_t(block)] < 0 || nodes.size() != 2 ||
         !isCall(nodeAt(optimizer, nodes[0]).kind) || mayWriteMemory(optimizer, nodes[0]) ||
-        !nodeAt(optimizer, nodes[1]).isSlowPath) {
+        nodeAt(optimizer, nodes[0]).operands.empty() || !nodeAt(optimizer, nodes[1]).isSlowPath) {
       continue;
     }
     Search search{.block = block};
