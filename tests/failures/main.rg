@@ -147,4 +147,5 @@ Main:
             print(done.receive())
         if number == 32:
             words = ["a"]
-            words[zero + 1] = words[zero + 1] + to_text(1 / zero)  # failure: index 1 is out of range, length 1
+            last = length(words) + zero
+            words[last] = words[last] + to_text(1 / zero)  # failure: index 1 is out of range, length 1
