@@ -136,10 +136,10 @@ void markCircles(LirOptimizer& optimizer, std::span<const Id<LirFunction>> botto
     });
   }
   SideColumn<LirFunction, bool> visited(module.functions.size(), false);
-  for (Id<LirFunction> first : std::views::reverse(bottomUp)) {
-    if (std::exchange(visited[first], true)) continue;
+  for (size_t left = bottomUp.size(); left > 0; left--) {
     // Whoever calls it and was not visited before is called by it, too.
-    std::vector<Id<LirFunction>> circle{first};
+    std::vector<Id<LirFunction>> circle{bottomUp[left - 1]};
+    if (std::exchange(visited[circle.front()], true)) continue;
     for (size_t i = 0; i < circle.size(); i++) {
       for (Id<LirFunction> caller : callers[circle[i]]) {
         if (!std::exchange(visited[caller], true)) circle.push_back(caller);
