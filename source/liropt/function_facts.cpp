@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <ranges>
 
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
