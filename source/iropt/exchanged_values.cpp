@@ -199,15 +199,9 @@ bool isHeldUntil(const ExchangeSearch& search, Id<IrNode> copy, Id<IrNode> relea
 /// `copy = variable; ...; old = variable; variable = ...; release old`: the copy has the reference.
 void moveReplacedVariable(ExchangeSearch& search, Id<IrNode> release) {
   ReferenceState& state = search.state;
-  Id<IrLocal> old = search.operand(release, 0);
-  Id<IrNode> last = search.definition(old);
-  if (!last || search.node(last).kind != IrNodeKind::Copy ||
-      state.localUses[size_t(old.index)].size() != 1) {
-    return;
-  }
+  Id<IrNode> last = findLastCopy(state, release);
+  if (!last) return;
   Id<IrLocal> variable = search.operand(last, 0);
-  auto isLent = [&](Id<IrLocal> local) { return state.localMarks[size_t(local.index)].isLent; };
-  if (isLent(variable)) return;
   int32_t start = std::max(0, search.positionOf(release) - maximumDistance);
   for (int32_t i = search.positionOf(last); i-- > start;) {
     Id<IrNode> id = search.nodes[size_t(i)];
@@ -217,7 +211,10 @@ void moveReplacedVariable(ExchangeSearch& search, Id<IrNode> release) {
     if (irOperands(state.program, id).empty() || search.operand(id, 0) != variable) continue;
     if (state.nodeMarks[id].clearsSource) return;
     if (node.kind != IrNodeKind::CopyRetain) continue;
-    if (isLent(node.destination) || !isHeldUntil(search, id, release)) return;
+    if (state.localMarks[size_t(node.destination.index)].isLent ||
+        !isHeldUntil(search, id, release)) {
+      return;
+    }
     node.kind = IrNodeKind::Copy;
     state.nodeMarks[id].isMove = true;
     state.nodeDeleted[last] = true;

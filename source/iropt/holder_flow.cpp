@@ -94,17 +94,7 @@ bool walkBlock(Walk& walk, int32_t block) {
 /// What holds the reference on the way from one block to the next. A null holds nothing.
 Id<IrLocal> holderOnEdge(const Walk& walk, int32_t from, int32_t to) {
   Id<IrLocal> holder = walk.flow.blocks[size_t(from)].left;
-  if (!holder) return {};
-  Id<IrNode> last = walk.blockNodes(from).back();
-  const IrNode& node = walk.node(last);
-  if (node.kind != IrNodeKind::Branch || node.elseBlock != to || node.thenBlock == to)
-    return holder;
-  Id<IrNode> test = findSoleDefinition(walk.state, irOperand(walk.state.program, last, 0));
-  if (!test || walk.node(test).kind != IrNodeKind::HasValue ||
-      irOperand(walk.state.program, test, 0) != holder) {
-    return holder;
-  }
-  return {};
+  return holder && nullOnEdge(walk.state, from, to) == holder ? Id<IrLocal>{} : holder;
 }
 
 bool spreadHolders(Walk& walk) {

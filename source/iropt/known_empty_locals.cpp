@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "iropt/reference_queries.h"
+
 namespace rung {
 namespace {
 
@@ -36,26 +38,6 @@ void walkBlock(EmptyLocals& search, int32_t block, LocationBits& empty, bool rem
       if (number >= 0) setBit(empty, number);
     }
   }
-}
-
-/// The local that a test at the end of `from` has found to be null when control comes to `to`.
-Id<IrLocal> nullOnEdge(const ReferenceState& state, int32_t from, int32_t to) {
-  Id<IrNode> last = irBlockNodes(state.program, state.currentFunction, from).back();
-  const IrNode& branch = state.program.nodes[last];
-  if (branch.kind != IrNodeKind::Branch || branch.elseBlock != to || branch.thenBlock == to)
-    return {};
-  Id<IrNode> test = findSoleDefinition(state, irOperand(state.program, last, 0));
-  if (!test || state.program.nodes[test].kind != IrNodeKind::HasValue ||
-      state.nodeBlock[test] != from) {
-    return {};
-  }
-  Id<IrLocal> local = irOperand(state.program, test, 0);
-  bool isOld =
-      std::ranges::any_of(state.localDefinitions[size_t(local.index)], [&](Id<IrNode> definition) {
-        return state.nodeBlock[definition] == from &&
-               state.nodePosition[definition] > state.nodePosition[test];
-      });
-  return isOld ? Id<IrLocal>{} : local;
 }
 
 /// Constants are not counted.

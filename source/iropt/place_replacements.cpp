@@ -25,6 +25,18 @@ std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNod
   return {};
 }
 
+Id<IrNode> findLastCopy(const ReferenceState& state, Id<IrNode> release) {
+  Id<IrLocal> old = irOperand(state.program, release, 0);
+  Id<IrNode> copy = onlyDefinition(state, old);
+  if (!copy || state.program.nodes[copy].kind != IrNodeKind::Copy ||
+      state.nodeBlock[copy] != state.nodeBlock[release] ||
+      state.localUses[size_t(old.index)].size() != 1) {
+    return {};
+  }
+  Id<IrLocal> variable = irOperand(state.program, copy, 0);
+  return state.localMarks[size_t(variable.index)].isLent ? Id<IrNode>{} : copy;
+}
+
 Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local) {
   const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
   return !isParameter(state, local) && definitions.size() == 1 ? definitions[0] : Id<IrNode>{};

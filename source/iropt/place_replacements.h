@@ -16,6 +16,9 @@ struct Replacement {
 
 /// None when the release belongs to something else.
 std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNode> release);
+/// `old = variable; ...; release old`, in one block: the copy. None when the release belongs to
+/// something else, or to a variable that was lent its value.
+Id<IrNode> findLastCopy(const ReferenceState& state, Id<IrNode> release);
 /// The only node that gives the local its value; none for parameters.
 Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local);
 /// The node leaves alone what the program keeps in memory, but for the count of what it copies.

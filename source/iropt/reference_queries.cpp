@@ -275,6 +275,23 @@ bool isBorrowingUse(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> loca
   }
 }
 
+Id<IrLocal> nullOnEdge(const ReferenceState& state, int32_t from, int32_t to) {
+  std::span<const Id<IrNode>> nodes = irBlockNodes(state.program, state.currentFunction, from);
+  const IrNode& branch = state.program.nodes[nodes.back()];
+  if (branch.kind != IrNodeKind::Branch || branch.elseBlock != to || branch.thenBlock == to)
+    return {};
+  Id<IrNode> test = findSoleDefinition(state, irOperand(state.program, nodes.back(), 0));
+  if (!test || state.program.nodes[test].kind != IrNodeKind::HasValue ||
+      state.nodeBlock[test] != from) {
+    return {};
+  }
+  Id<IrLocal> local = irOperand(state.program, test, 0);
+  bool isOld = std::ranges::any_of(
+      nodes.subspan(size_t(state.nodePosition[test]) + 1),
+      [&](Id<IrNode> node) { return state.program.nodes[node].destination == local; });
+  return isOld ? Id<IrLocal>{} : local;
+}
+
 bool passesValueOn(const AnalysisState& state, const IrNode& node) {
   switch (node.kind) {
     case IrNodeKind::Copy:

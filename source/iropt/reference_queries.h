@@ -34,6 +34,8 @@ bool isReadOnlyUseLocal(const AnalysisState& state, Id<IrLocal> local);
 bool takesKey(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local);
 /// The node only looks at the value in the local, or copies it with a reference of its own.
 bool isBorrowingUse(const ReferenceState& state, Id<IrNode> id, Id<IrLocal> local);
+/// The local that a test at the end of `from` has found to be null when control comes to `to`.
+Id<IrLocal> nullOnEdge(const ReferenceState& state, int32_t from, int32_t to);
 /// The value comes out of what stands in the node's first operand.
 bool passesValueOn(const AnalysisState& state, const IrNode& node);
 

@@ -70,16 +70,10 @@ void renewField(ReferenceState& state, const Replacement& replacement) {
 /// `old = variable; variable = ""; release old`
 void renewVariable(ReferenceState& state, Id<IrNode> release) {
   IrProgram& program = state.program;
-  Id<IrLocal> old = irOperand(program, release, 0);
-  Id<IrNode> last = onlyDefinition(state, old);
-  if (!last || program.nodes[last].kind != IrNodeKind::Copy ||
-      state.nodeBlock[last] != state.nodeBlock[release] ||
-      state.localUses[size_t(old.index)].size() != 1) {
-    return;
-  }
+  // Of a variable that was lent a constant, releases that only that would reach may have gone.
+  Id<IrNode> last = findLastCopy(state, release);
+  if (!last) return;
   Id<IrLocal> variable = irOperand(program, last, 0);
-  // Releases that only a constant would reach may have gone.
-  if (state.localMarks[size_t(variable.index)].isLent) return;
   std::span<const Id<IrNode>> nodes =
       irBlockNodes(program, state.currentFunction, state.nodeBlock[release]);
   auto between = nodes.subspan(size_t(state.nodePosition[last]) + 1,

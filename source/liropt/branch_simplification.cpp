@@ -29,42 +29,6 @@ const std::vector<int>& predecessorsOf(const LirOptimizer& optimizer, Id<LirBloc
   return optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
 }
 
-/// Lets the phis of `target` take from `source` what they take from `model`.
-void addPhiIncomingLike(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBlock> model,
-                        Id<LirBlock> source) {
-  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
-    addPhiIncoming(optimizer, phi, source,
-                   lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), model));
-  }
-}
-
-/// Tells which values have one user. Counts when it is first asked; later users do not matter to
-/// the passes here.
-class SingleUses {
- public:
-  explicit SingleUses(LirOptimizer& optimizer) : optimizer_(optimizer) {}
-
-  bool contains(Id<LirNode> value) {
-    if (once_ == 0) count();
-    return optimizer_.mark[value] == once_;
-  }
-
- private:
-  void count() {
-    once_ = optimizer_.lastMark + 1;
-    optimizer_.lastMark += 2;
-    forEachNode(optimizer_, [this](Id<LirNode> node) {
-      for (Id<LirNode> used : lirUsedValues(optimizer_.module, nodeAt(optimizer_, node))) {
-        int32_t& mark = optimizer_.mark[resolveValue(optimizer_, used)];
-        mark = mark < once_ ? once_ : once_ + 1;
-      }
-    });
-  }
-
-  LirOptimizer& optimizer_;
-  int32_t once_ = 0;
-};
-
 /// The second test of a range: a block that holds nothing but a compare with an upper bound.
 struct InnerTest {
   Choice choice;
@@ -124,9 +88,7 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
   branch.a = compare;
   branch.target = inner->choice.whenTrue;
   replacePhiBlocks(optimizer, branch.target, outer.whenTrue, block);
-  for (Id<LirNode> phi : lirBlockPhis(module, outer.whenFalse)) {
-    removePhiIncoming(optimizer, phi, outer.whenTrue);
-  }
+  dropPhiIncoming(optimizer, outer.whenFalse, outer.whenTrue);
   innerNodes.clear();
   growNodeTables(optimizer);
   BlockGraph& graph = optimizer.graph;
@@ -139,21 +101,13 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
   return true;
 }
 
-/// Whether other blocks than those before it jump back to the block.
-bool isLoopHeader(const LirOptimizer& optimizer, const DominatorTree& tree, Id<LirBlock> block) {
-  int position = optimizer.blockPosition[block];
-  const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];
-  return std::any_of(predecessors.begin(), predecessors.end(),
-                     [&](int predecessor) { return tree.dominates(position, predecessor); });
-}
-
 /// Blocks that no jump may be led around.
 std::vector<uint8_t> findFixedBlocks(const LirOptimizer& optimizer) {
   std::vector<uint8_t> fixed(optimizer.graph.blocks.size());
   if (!optimizer.options.keepLoopHeaders) return fixed;
   DominatorTree tree = computeDominators(optimizer);
   for (size_t i = 0; i < fixed.size(); i++) {
-    fixed[i] = isLoopHeader(optimizer, tree, optimizer.graph.blocks[i]);
+    fixed[i] = isLoopHeader(optimizer, tree, int(i));
   }
   return fixed;
 }
@@ -190,13 +144,11 @@ bool threadRepeatedConditions(LirOptimizer& optimizer, const std::vector<uint8_t
     for (int before : std::vector(graph.predecessors[size_t(position)])) {
       Id<LirBlock> predecessor = graph.blocks[size_t(before)];
       Id<LirBlock> target = knownTarget(optimizer, choice, block, predecessor);
-      Id<LirNode> last = blockTerminator(optimizer, predecessor);
-      const LirNode& branch = nodeAt(optimizer, last);
-      if (!target || target == block || before == position || branch.kind == LirOpKind::Switch ||
-          branch.target == target || branch.falseTarget == target) {
+      if (!target || target == block || before == position ||
+          !canRedirect(optimizer, predecessor, target)) {
         continue;
       }
-      replaceTarget(optimizer, last, block, target);
+      replaceTarget(optimizer, blockTerminator(optimizer, predecessor), block, target);
       addPhiIncomingLike(optimizer, target, block, predecessor);
       moveEdge(graph, before, position, optimizer.blockPosition[target]);
       changed = true;
@@ -222,13 +174,8 @@ bool threadPhiBranch(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
         optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), predecessor));
     if (!isIntConstant(optimizer, value)) continue;
     Id<LirBlock> target = isConstant(optimizer, value, 0) ? choice.whenFalse : choice.whenTrue;
-    Id<LirNode> last = blockTerminator(optimizer, predecessor);
-    const LirNode& branch = nodeAt(optimizer, last);
-    if (target == block || branch.kind == LirOpKind::Switch || branch.target == target ||
-        branch.falseTarget == target) {
-      continue;
-    }
-    replaceTarget(optimizer, last, block, target);
+    if (target == block || !canRedirect(optimizer, predecessor, target)) continue;
+    replaceTarget(optimizer, blockTerminator(optimizer, predecessor), block, target);
     addPhiIncomingLike(optimizer, target, block, predecessor);
     removePhiIncoming(optimizer, phi, predecessor);
     moveEdge(optimizer.graph, before, optimizer.blockPosition[block],

@@ -19,6 +19,11 @@ DominatorTree computeDominators(const LirOptimizer& optimizer) {
   return computeDominators(optimizer.graph.successors, optimizer.graph.predecessors);
 }
 
+bool isLoopHeader(const LirOptimizer& optimizer, const DominatorTree& tree, int block) {
+  return std::ranges::any_of(optimizer.graph.predecessors[size_t(block)],
+                             [&](int before) { return tree.dominates(block, before); });
+}
+
 std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const DominatorTree& tree) {
   return findLoops(tree, optimizer.graph.successors, optimizer.graph.predecessors);
 }

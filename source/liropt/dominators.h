@@ -22,6 +22,8 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
 bool changeLoops(LirOptimizer& optimizer, int maximumChanges,
                  const std::function<bool()>& changeLoop);
 
+/// Whether a way leads back to the block from what only it leads to.
+bool isLoopHeader(const LirOptimizer& optimizer, const DominatorTree& tree, int block);
 /// Marks the blocks that belong to a loop.
 std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
 

@@ -157,6 +157,11 @@ Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes) {
   return optimizer.module.blocks.add({std::move(nodes)});
 }
 
+bool canRedirect(const LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> target) {
+  const LirNode& last = nodeAt(optimizer, blockTerminator(optimizer, from));
+  return last.kind != LirOpKind::Switch && last.target != target && last.falseTarget != target;
+}
+
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target) {
   return newBlock(optimizer, {newBranch(optimizer, target)});
 }
@@ -209,6 +214,29 @@ void addPhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block
 
 void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block) {
   removePhiIncomingIf(optimizer, phi, [block](Id<LirBlock> from) { return from == block; });
+}
+
+void addPhiIncomingLike(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBlock> model,
+                        Id<LirBlock> source) {
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
+    addPhiIncoming(optimizer, phi, source,
+                   lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), model));
+  }
+}
+
+void dropPhiIncoming(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBlock> block) {
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
+    removePhiIncoming(optimizer, phi, block);
+  }
+}
+
+void SingleUses::count() {
+  once_ = optimizer_.lastMark + 1;
+  optimizer_.lastMark += 2;
+  forEachUse(optimizer_, [this](Id<LirNode> value, Id<LirNode>) {
+    int32_t& mark = optimizer_.mark[resolveValue(optimizer_, value)];
+    mark = mark < once_ ? once_ : once_ + 1;
+  });
 }
 
 Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> id) {

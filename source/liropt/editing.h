@@ -99,6 +99,9 @@ inline void replaceTarget(LirOptimizer& optimizer, Id<LirNode> terminator, Id<Li
                           Id<LirBlock> to) {
   lirReplaceTarget(optimizer.module, terminator, from, to);
 }
+/// Whether an edge of the block can lead to `target` instead. The phis there tell edges apart by
+/// the blocks from which they come.
+bool canRedirect(const LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> target);
 /// A new block that holds nothing but a branch.
 Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
 /// The same on the way from a block to another one. It is not yet part of the function.
@@ -138,6 +141,29 @@ void removePhiIncomingIf(LirOptimizer& optimizer, Id<LirNode> phi, const Predica
   node.blocks.count = node.operands.count = kept;
 }
 void removePhiIncoming(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> block);
+/// Lets the phis of `target` take from `source` what they take from `model`.
+void addPhiIncomingLike(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBlock> model,
+                        Id<LirBlock> source);
+/// The phis of `target` learn that control no longer comes from the block.
+void dropPhiIncoming(LirOptimizer& optimizer, Id<LirBlock> target, Id<LirBlock> block);
+
+/// Tells which values have one user. Counts when it is first asked; what changes later does not
+/// matter to those who ask.
+class SingleUses {
+ public:
+  explicit SingleUses(LirOptimizer& optimizer) : optimizer_(optimizer) {}
+
+  bool contains(Id<LirNode> value) {
+    if (once_ == 0) count();
+    return optimizer_.mark[value] == once_;
+  }
+
+ private:
+  void count();
+
+  LirOptimizer& optimizer_;
+  int32_t once_ = 0;
+};
 
 // --- Calls and addresses ---
 

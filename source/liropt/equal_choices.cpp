@@ -98,12 +98,12 @@ bool describeWay(Description& description, int from, Id<LirBlock> to) {
 
 bool describePhi(Description& description) {
   const LirOptimizer& optimizer = description.optimizer;
-  const std::vector<int>& before = optimizer.graph.predecessors[size_t(description.end)];
-  bool isLoop = std::ranges::any_of(
-      before, [&](int from) { return description.tree.dominates(description.end, from); });
   Id<LirNode> choice = terminatorOf(optimizer, optimizer.graph.blocks[size_t(description.start)],
                                     LirOpKind::ConditionalBranch);
-  if (before.size() < 2 || isLoop || !choice) return false;
+  if (!choice || optimizer.graph.predecessors[size_t(description.end)].size() < 2 ||
+      isLoopHeader(optimizer, description.tree, description.end)) {
+    return false;
+  }
   const LirNode& branch = nodeAt(optimizer, choice);
   return describeValue(description, branch.a) &&
          describeWay(description, description.start, branch.target) &&
@@ -185,9 +185,7 @@ bool mergeEqualChoices(LirOptimizer& optimizer) {
   removeReplacedNodes(optimizer);
   for (auto [start, end] : passed) {
     for (int target : graph.successors[size_t(start)]) {
-      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(target)])) {
-        removePhiIncoming(optimizer, phi, graph.blocks[size_t(start)]);
-      }
+      dropPhiIncoming(optimizer, graph.blocks[size_t(target)], graph.blocks[size_t(start)]);
     }
     nodesAt(optimizer, start).back() = newBranch(optimizer, graph.blocks[size_t(end)]);
   }

@@ -20,9 +20,7 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
       if (!callee || !optimizer.facts[callee].noReturn) continue;
       if (nodeAt(optimizer, nodes[i + 1]).kind == LirOpKind::Unreachable) break;
       for (Id<LirBlock> target : lirSuccessors(optimizer.module, nodeAt(optimizer, nodes.back()))) {
-        for (Id<LirNode> phi : lirBlockPhis(optimizer.module, target)) {
-          removePhiIncoming(optimizer, phi, block);
-        }
+        dropPhiIncoming(optimizer, target, block);
       }
       nodes.resize(i + 1);
       nodes.push_back(lirAppendNode(optimizer.module, LirOpKind::Unreachable, LirValueType::None));

@@ -1,4 +1,4 @@
-#include <algorithm>
+#include <optional>
 
 #include "liropt/passes.h"
 
@@ -20,13 +20,8 @@ Id<LirNode> lastPush(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return isPush ? call : Id<LirNode>{};
 }
 
-bool isLoopHeader(const LirOptimizer& optimizer, int position) {
-  DominatorTree tree = computeDominators(optimizer);
-  return std::ranges::any_of(optimizer.graph.predecessors[size_t(position)],
-                             [&](int source) { return tree.dominates(position, source); });
-}
-
-bool joinPushes(LirOptimizer& optimizer, int position) {
+/// `tree`: computed when it is first needed. The edges stay.
+bool joinPushes(LirOptimizer& optimizer, int position, std::optional<DominatorTree>& tree) {
   LowIrModule& module = optimizer.module;
   const BlockGraph& graph = optimizer.graph;
   std::vector<Id<LirBlock>> sources;
@@ -46,7 +41,9 @@ bool joinPushes(LirOptimizer& optimizer, int position) {
     sources.push_back(graph.blocks[size_t(source)]);
     values.push_back(operand(call, 1));
   }
-  if (sources.size() < 2 || isLoopHeader(optimizer, position)) return false;
+  if (sources.size() < 2) return false;
+  if (!tree) tree = computeDominators(optimizer);
+  if (isLoopHeader(optimizer, *tree, position)) return false;
   for (Id<LirBlock> source : sources) {
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, source);
     nodes.erase(nodes.end() - 2);
@@ -66,9 +63,10 @@ bool joinPushes(LirOptimizer& optimizer, int position) {
 
 bool joinPushesOfArms(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  std::optional<DominatorTree> tree;
   bool changed = false;
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    changed |= joinPushes(optimizer, block);
+    changed |= joinPushes(optimizer, block, tree);
   }
   return changed;
 }

@@ -43,9 +43,7 @@ void decideDirection(LirOptimizer& optimizer, const std::vector<Id<LirBlock>>& b
     if (!choice || nodeAt(optimizer, choice).a != condition) continue;
     const LirNode& branch = nodeAt(optimizer, choice);
     Id<LirBlock> left = isUp ? branch.falseTarget : branch.target;
-    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, left)) {
-      removePhiIncoming(optimizer, phi, block);
-    }
+    dropPhiIncoming(optimizer, left, block);
     nodesOf(optimizer, block).back() =
         newBranch(optimizer, isUp ? branch.target : branch.falseTarget);
   }

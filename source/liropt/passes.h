@@ -174,7 +174,8 @@ bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops that find rows of a list by an index copies in which all rows are as long, and which
-/// find the elements through a table. Loops must be rotated, and their invariants stand before them.
+/// find the elements through a table. Loops must be rotated, and their invariants stand before
+/// them.
 bool tabulateRows(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
@@ -234,6 +235,9 @@ bool joinPushesOfArms(LirOptimizer& optimizer);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether the value is 0 or 1 whichever way control came; others may be any number that is not 0.
+/// `isResult`: it is when what the function's own calls give is.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool isResult);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);

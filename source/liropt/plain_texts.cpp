@@ -108,18 +108,6 @@ void swapTests(LirOptimizer& optimizer, const TextTests& tests) {
   moveEdge(optimizer.graph, optimizer.blockPosition[tests.inner], reader, wayOut);
 }
 
-/// How often each compare, choice and load is used.
-Map<Id<LirNode>, int> countUsers(LirOptimizer& optimizer) {
-  Map<Id<LirNode>, int> users;
-  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) {
-    LirOpKind kind = nodeAt(optimizer, value).kind;
-    if (kind == LirOpKind::IntCompare || kind == LirOpKind::Select || kind == LirOpKind::Load) {
-      ++users[value];
-    }
-  });
-  return users;
-}
-
 /// What a block computes to test an index against the count of a plain text, and for nothing else.
 struct SingleTest {
   Id<LirNode> condition{};  // of the branch at its end
@@ -129,17 +117,17 @@ struct SingleTest {
 };
 
 std::optional<SingleTest> findSingleTest(const LirOptimizer& optimizer, Id<LirBlock> block,
-                                         const Map<Id<LirNode>, int>& users) {
+                                         SingleUses& singleUses) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   auto isOwn = [&](Id<LirNode> node) {
-    return users.valueOr(node, 0) == 1 && std::ranges::find(nodes, node) != nodes.end();
+    return singleUses.contains(node) && std::ranges::find(nodes, node) != nodes.end();
   };
   Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
-  if (!branch || !isOwn(nodeAt(optimizer, branch).a)) return {};
+  if (!branch) return {};
   SingleTest found{.condition = nodeAt(optimizer, branch).a};
   const LirNode& test = nodeAt(optimizer, found.condition);
   if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::UnsignedLess ||
-      !countOfPlainText(optimizer, test.b) || !isOwn(test.b)) {
+      !countOfPlainText(optimizer, test.b) || !isOwn(found.condition) || !isOwn(test.b)) {
     return {};
   }
   found.count = test.b;
@@ -168,10 +156,7 @@ void askInTwoSteps(LirOptimizer& optimizer, Id<LirBlock> block, const SingleTest
   nodes.insert(nodes.end() - 1, inRange);
   moved.push_back(newChoice(optimizer, test.isPlain, branch.target, branch.falseTarget));
   Id<LirBlock> second = newBlock(optimizer, std::move(moved));
-  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, branch.falseTarget)) {
-    addPhiIncoming(optimizer, phi, second,
-                   lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), block));
-  }
+  addPhiIncomingLike(optimizer, branch.falseTarget, block, second);
   replacePhiBlocks(optimizer, branch.target, block, second);
   branch.a = inRange;
   branch.target = second;
@@ -181,14 +166,10 @@ void askInTwoSteps(LirOptimizer& optimizer, Id<LirBlock> block, const SingleTest
 }  // namespace
 
 bool splitPlainTests(LirOptimizer& optimizer) {
-  bool hasTest = false;
-  forEachNode(optimizer,
-              [&](Id<LirNode> node) { hasTest |= bool(countOfPlainText(optimizer, node)); });
-  if (!hasTest) return false;
-  Map<Id<LirNode>, int> users = countUsers(optimizer);
+  SingleUses singleUses(optimizer);
   bool changed = false;
   for (Id<LirBlock> block : std::vector(currentBlocks(optimizer))) {
-    if (std::optional<SingleTest> test = findSingleTest(optimizer, block, users)) {
+    if (std::optional<SingleTest> test = findSingleTest(optimizer, block, singleUses)) {
       askInTwoSteps(optimizer, block, *test);
       changed = true;
     }

@@ -43,10 +43,6 @@ struct Search {
   }
   int positionOf(Id<LirBlock> id) const { return optimizer.blockPosition[id]; }
   const std::vector<Use>& usesOf(Id<LirNode> value) const { return values.find(value)->uses; }
-  bool isLoopHeader(int position) const {
-    return std::ranges::any_of(predecessors(position),
-                               [&](int before) { return tree.dominates(position, before); });
-  }
   /// Whether only this way leads to the block.
   bool leadsOnlyTo(int from, int to) const {
     return predecessors(to).size() == 1 && predecessors(to)[0] == from;
@@ -114,9 +110,8 @@ int knownTarget(const Search& search, const PhiTest& test, int from) {
 
 /// Whether the way from the block to the test can be led past it to `target`.
 bool canLeadPast(const Search& search, int from, int target) {
-  const LirNode& last = search.node(blockTerminator(search.optimizer, search.block(from)));
-  return target >= 0 && !search.isLoopHeader(target) && last.kind != LirOpKind::Switch &&
-         last.target != search.block(target) && last.falseTarget != search.block(target);
+  return target >= 0 && !isLoopHeader(search.optimizer, search.tree, target) &&
+         canRedirect(search.optimizer, search.block(from), search.block(target));
 }
 
 /// Some block that leads here brings the outcome along.
@@ -214,7 +209,7 @@ bool leadAllPast(Search& search, const PhiTest& test) {
   bool canLead = std::ranges::any_of(search.predecessors(test.block), [&](int from) {
     return canLeadPast(search, from, knownTarget(search, test, from));
   });
-  if (!canLead || search.isLoopHeader(test.block) || isOutdated(test.block) ||
+  if (!canLead || isLoopHeader(optimizer, search.tree, test.block) || isOutdated(test.block) ||
       std::ranges::any_of(targets, isOutdated) || !canSeparateUses(search, test)) {
     return false;
   }
