@@ -528,12 +528,30 @@ bool foldSignBit(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// Whether the value is 0 or 1 whichever way control came. Others may be any number that is not 0.
+bool isTruthNumber(const FoldState& state, Id<LirNode> value, int depth = 0) {
+  constexpr int maximumDepth = 3;
+  value = state.resolved(value);
+  const LirNode& node = state.at(value);
+  auto isTruth = [&](Id<LirNode> operand) { return isTruthNumber(state, operand, depth + 1); };
+  switch (node.kind) {
+    case LirOpKind::IntConstant: return node.immediate == 0 || node.immediate == 1;
+    case LirOpKind::IntCompare:
+    case LirOpKind::FloatCompare: return true;
+    case LirOpKind::Select: return depth < maximumDepth && isTruth(node.b) && isTruth(node.c);
+    case LirOpKind::Phi:
+      return depth < maximumDepth &&
+             std::ranges::all_of(lirOperands(state.optimizer.module, node), isTruth);
+    default: return false;
+  }
+}
+
 /// Takes a truth value that several ways lead to as the number that it is.
 bool foldTruthNumber(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
   if (state.at(state.resolved(node.a)).kind != LirOpKind::Phi || bitsOf(node.type) <= 8 ||
       !isConstant(state.optimizer, node.b, 1) || !isConstant(state.optimizer, node.c, 0) ||
-      !isFlag(state.optimizer, node.a, false)) {
+      !isTruthNumber(state, node.a)) {
     return false;
   }
   LirNode& extension = state.optimizer.module.nodes[id];

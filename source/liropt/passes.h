@@ -235,9 +235,6 @@ bool joinPushesOfArms(LirOptimizer& optimizer);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
-/// Whether the value is 0 or 1 whichever way control came; others may be any number that is not 0.
-/// `isResult`: it is when what the function's own calls give is.
-bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool isResult);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);

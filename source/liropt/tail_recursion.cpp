@@ -65,6 +65,32 @@ Id<LirNode> valueReturnedBehind(const LirOptimizer& optimizer, Id<LirBlock> from
   return {};
 }
 
+/// Whether the node is a call that gives 0 or 1 when the current function does.
+bool givesFlag(const LirOptimizer& optimizer, Id<LirNode> node) {
+  Id<LirFunction> callee = calleeFunction(optimizer, node);
+  return isOwnCall(optimizer, node) || (callee && optimizer.facts[callee].returnsFlag);
+}
+
+/// Whether the value is 0 or 1 when the results of the function are.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
+  constexpr int maximumWays = 16;
+  std::vector<Id<LirNode>> values{value};
+  for (size_t i = 0; i < values.size(); i++) {
+    const LirNode& node = nodeAt(optimizer, values[i]);
+    if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
+        isConstant(optimizer, values[i], 0) || isConstant(optimizer, values[i], 1) ||
+        givesFlag(optimizer, values[i])) {
+      continue;
+    }
+    if (node.kind != LirOpKind::Phi) return false;
+    for (Id<LirNode> way : lirOperands(optimizer.module, node)) {
+      if (values.size() > maximumWays) return false;
+      if (std::find(values.begin(), values.end(), way) == values.end()) values.push_back(way);
+    }
+  }
+  return true;
+}
+
 /// Lets the function return what its own call gives in place of a test that leads to 1 or 0.
 bool returnTestedCalls(LirOptimizer& optimizer) {
   std::vector<Id<LirBlock>> found;
@@ -438,43 +464,11 @@ void stopAtGoal(LoopBuilder& loop, const std::vector<TailCall>& calls,
 
 }  // namespace
 
-bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool isResult) {
-  constexpr size_t maximumWays = 16;
-  std::vector<Id<LirNode>> values;
-  auto add = [&](Id<LirNode> way) {
-    way = resolveValue(optimizer, way);
-    if (values.size() <= maximumWays && std::ranges::find(values, way) == values.end()) {
-      values.push_back(way);
-    }
-  };
-  auto givesFlag = [&](Id<LirNode> call) {
-    Id<LirFunction> callee = calleeFunction(optimizer, call);
-    return (isResult && isOwnCall(optimizer, call)) ||
-           (callee && optimizer.facts[callee].returnsFlag);
-  };
-  add(value);
-  for (size_t i = 0; i < values.size(); i++) {
-    const LirNode& node = nodeAt(optimizer, values[i]);
-    if (node.kind == LirOpKind::Phi) {
-      std::ranges::for_each(lirOperands(optimizer.module, node), add);
-    } else if (node.kind == LirOpKind::Select) {
-      add(node.b);
-      add(node.c);
-    } else if (node.kind != LirOpKind::IntCompare && node.kind != LirOpKind::FloatCompare &&
-               !isConstant(optimizer, values[i], 0) && !isConstant(optimizer, values[i], 1) &&
-               !givesFlag(values[i])) {
-      return false;
-    }
-    if (values.size() > maximumWays) return false;
-  }
-  return true;
-}
-
 bool returnsFlag(const LirOptimizer& optimizer) {
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
   return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
     Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a, true));
+    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
   });
 }
 
