@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 
 // All ways through a choice may push to the same list, as in
 //   if isAlive: row.push(1)
@@ -14,19 +14,18 @@ Id<LirNode> lastPush(const LirOptimizer& optimizer, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   if (!terminatorOf(optimizer, block, LirOpKind::Branch) || nodes.size() < 2) return {};
   Id<LirNode> call = nodes.end()[-2];
-  Id<LirFunction> callee = calleeFunction(optimizer, call);
-  bool isPush =
-      callee && optimizer.facts[callee].pushedBytes > 0 && !hasValue(nodeAt(optimizer, call));
+  bool isPush = pushedBytes(optimizer, call) > 0 && !hasValue(nodeAt(optimizer, call));
   return isPush ? call : Id<LirNode>{};
 }
 
-bool isLoopHeader(const LirOptimizer& optimizer, int position) {
-  DominatorTree tree = computeDominators(optimizer);
+/// Pushes that move change no edges: `tree` is read once.
+bool isLoopHeader(const LirOptimizer& optimizer, std::optional<DominatorTree>& tree, int position) {
+  if (!tree) tree = computeDominators(optimizer);
   return std::ranges::any_of(optimizer.graph.predecessors[size_t(position)],
-                             [&](int source) { return tree.dominates(position, source); });
+                             [&](int source) { return tree->dominates(position, source); });
 }
 
-bool joinPushes(LirOptimizer& optimizer, int position) {
+bool joinPushes(LirOptimizer& optimizer, std::optional<DominatorTree>& tree, int position) {
   LowIrModule& module = optimizer.module;
   const BlockGraph& graph = optimizer.graph;
   std::vector<Id<LirBlock>> sources;
@@ -46,7 +45,7 @@ bool joinPushes(LirOptimizer& optimizer, int position) {
     sources.push_back(graph.blocks[size_t(source)]);
     values.push_back(operand(call, 1));
   }
-  if (sources.size() < 2 || isLoopHeader(optimizer, position)) return false;
+  if (sources.size() < 2 || isLoopHeader(optimizer, tree, position)) return false;
   for (Id<LirBlock> source : sources) {
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, source);
     nodes.erase(nodes.end() - 2);
@@ -66,9 +65,10 @@ bool joinPushes(LirOptimizer& optimizer, int position) {
 
 bool joinPushesOfArms(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
+  std::optional<DominatorTree> tree;
   bool changed = false;
   for (int block = 0; block < optimizer.graph.size(); block++) {
-    changed |= joinPushes(optimizer, block);
+    changed |= joinPushes(optimizer, tree, block);
   }
   return changed;
 }

@@ -105,6 +105,12 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Whether the memory can be read wherever the function knows its address.
+bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access);
+/// Whether the block, or one that always comes before it, reads or writes as far behind the same
+/// address. Every object has its header words.
+bool isReadableBefore(const LirOptimizer& optimizer, const DominatorTree& tree, int block,
+                      const MemoryAccess& access);
 /// Finds the stack slots whose addresses nobody else gets to know, for `mayChange`.
 void findPrivateSlots(LirOptimizer& optimizer);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
@@ -174,7 +180,8 @@ bool unrollShortLoops(LirOptimizer& optimizer);
 /// Moves the tests of loops from their start to their end.
 bool rotateLoops(LirOptimizer& optimizer);
 /// Gives loops that find rows of a list by an index copies in which all rows are as long, and which
-/// find the elements through a table. Loops must be rotated, and their invariants stand before them.
+/// find the elements through a table. Loops must be rotated, and their invariants stand before
+/// them.
 bool tabulateRows(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
