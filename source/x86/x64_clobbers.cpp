@@ -128,7 +128,8 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       if (where == LocationKind::None || where == LocationKind::Address) return {};
       if (isVariableRotation(plan, node)) return {integerBit(rcx), true};
       if (Id<LirNode> truth = countedTruth(plan, node)) {
-        int forTruth = countForSecond(plan, truth);
+        int forTruth = isLoadedByUser(plan, truth) ? countForAddress(plan, plan.at(truth).a)
+                                                   : countForValue(plan, truth);
         return {takenBits(1 + forTruth), forTruth > 1};
       }
       if (isLoadedByUser(plan, node.b)) {

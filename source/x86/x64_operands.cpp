@@ -250,6 +250,7 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
     foldRotation(plan, nodes[i]);
     foldCount(plan, nodes, i);
+    if (countedTruth(plan, node)) continue;
     if (!takesMemory(node) && !takesInteger(plan, nodes[i])) continue;
     if (!isOwnLoad(plan, nodes, i, node.b)) {
       if (!isCommutative(node.kind) || !isOwnLoad(plan, nodes, i, node.a)) continue;

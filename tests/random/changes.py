@@ -4,7 +4,7 @@ meanwhile: objects that end, handlers of events, tasks, objects behind an interf
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 START = """interface Worker:
     work(n=int) -> int
@@ -16,8 +16,7 @@ Shelf:
     public total = 1
     public weight = 0.5
     public map = [1: 1, 2: 2]
-"""
-ENDER = """
+
 Ender:
     home = &Shelf
     n = int
@@ -42,6 +41,7 @@ Main:
     bell = &Bell()
     held = null(&Ender)
     enders = [&Ender]
+    steps = 0
     worker = null(Worker)
     listen():
         on self.bell.rang(n=int):"""
@@ -105,12 +105,10 @@ class ChangeWriter(Writer):
                  [f"sum += {self.home}.map.get({i} % 5).or_default(9)"],
                  [f"if {i} % 5 in {self.home}.map:", f"    sum += {self.home}.map.get({i} % 5).or_default(7)"],
                  ["if worker := self.worker:", f"    sum += worker.work({i})"]]
-        for line in self.pick(*forms):
-            self.line(depth, line)
+        self.line(depth, *self.pick(*forms))
 
     def loop(self, depth, level):
-        self.serial += 1
-        i, items = f"_i{self.serial}", self.list()
+        i, items = self.fresh("_i"), self.list()
         self.line(depth, self.pick(f"for {i} in range(length({items})):", f"for {i} in {items}.copy():", f"for {i} in range({self.pick(3, 8)}):",
                                    f"for {i} in {items}:", f"for {i}, _item{self.serial} in {items}.indexed():"))
         self.numbers.append(i)
@@ -150,15 +148,18 @@ class ChangeWriter(Writer):
             self.home = self.pick("home", "self.home")
         self.line(2, "return sum % 1000003")
 
+    def others(self, text, depth, number):
+        """Those who change the shelf meanwhile; the text ends where they do."""
+        self.lines += text.split("\n")
+        self.numbers = [number]
+        for _ in range(self.random.randrange(1, 4)):
+            self.change(depth)
+
     def write(self):
-        for text, depth, end in ((START + ENDER, 2, ""), (CLERK, 2, "return n + self.home.total"), (BELL, 3, "")):
-            self.lines += text.split("\n")
-            self.numbers = ["n"] if text != START + ENDER else ["self.n"]
-            for _ in range(self.random.randrange(1, 4)):
-                self.change(depth)
-            if end:
-                self.line(depth, end)
-        self.lines.insert(self.lines.index("    worker = null(Worker)"), "    steps = 0")
+        self.others(START, 2, "self.n")
+        self.others(CLERK, 2, "n")
+        self.line(2, "return n + self.home.total")
+        self.others(BELL, 3, "n")
         self.line(1, "alter(n=int):")
         self.change(2)
         self.change(2)

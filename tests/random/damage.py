@@ -7,12 +7,11 @@ import glob
 import os
 import random
 import re
-import subprocess
 import sys
-import tempfile
+from functools import partial
 
-sys.dont_write_bytecode = True
-from programs import Generator  # noqa: E402
+from programs import Generator
+from writer import check_seeds, run, save
 
 ROOT = os.path.join(os.path.dirname(os.path.abspath(__file__)), "../..")
 
@@ -52,37 +51,20 @@ def damage(text, choice):
     return text
 
 
-def main():
-    rung = os.path.abspath(sys.argv[1])
-    first = int(sys.argv[2]) if len(sys.argv) > 2 else 0
-    count = int(sys.argv[3]) if len(sys.argv) > 3 else 100
-    sources = sorted(glob.glob(ROOT + "/examples/**/*.rg", recursive=True) + glob.glob(ROOT + "/tests/**/*.rg", recursive=True))
-    faults = 0
-    for seed in range(first, first + count):
-        choice = random.Random(seed)
-        if choice.random() < 0.3:
-            text = Generator(seed).program()
-        else:
-            with open(choice.choice(sources), encoding="utf-8", errors="replace") as file:
-                text = file.read() or "\n"
-        folder = tempfile.mkdtemp()
-        path = os.path.join(folder, "main.rg")
-        with open(path, "w", encoding="utf-8") as file:
-            file.write(damage(text, choice))
-        try:
-            done = subprocess.run([rung, "check", path], stdin=subprocess.DEVNULL, capture_output=True, timeout=60)
-            code, report = done.returncode, done.stderr.decode(errors="replace")
-        except subprocess.TimeoutExpired:
-            code, report = "no end", ""
-        if code in (0, 1):
-            os.remove(path)
-            os.rmdir(folder)
-        else:
-            faults += 1
-            print(f"seed {seed}: {path}: {code} {report[-200:]}", flush=True)
-    print(f"{count} damaged programs, {faults} faults")
-    return 1 if faults else 0
+def is_answered(rung, sources, seed, folder):
+    choice = random.Random(seed)
+    if choice.random() < 0.3:
+        text = Generator(seed).program()
+    else:
+        with open(choice.choice(sources), encoding="utf-8", errors="replace") as file:
+            text = file.read() or "\n"
+    path = save(folder, damage(text, choice))
+    code, _, errors = run(rung, "check", path, seconds=60)
+    if code not in (0, 1):
+        print(f"{path}: {code} {errors[-200:]}", flush=True)
+    return code in (0, 1)
 
 
 if __name__ == "__main__":
-    sys.exit(main())
+    sources = sorted(glob.glob(ROOT + "/examples/**/*.rg", recursive=True) + glob.glob(ROOT + "/tests/**/*.rg", recursive=True))
+    sys.exit(check_seeds(partial(is_answered, sys.argv[1], sources), 100, sys.argv[2:]))

@@ -4,7 +4,7 @@ same few divisors, and often return before they do."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 BITS = {"int": 64, "i32": 32, "u32": 32, "u64": 64, "i16": 16, "u8": 8}
 EDGES = [0, 1, 2, 7, 8, 99, 127, 128, 255, 256, 65535, 2**31 - 1, 2**31, 2**32 - 1, 2**63 - 1, -1, -2, -7, -8, -128, -(2**31)]

@@ -4,7 +4,7 @@ must not rely on what only others bring along from the library."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 # The fields of a record, and behind the empty line what its function does with the number n.
 FEATURES = """xs = [int]
@@ -198,11 +198,8 @@ class FeatureWriter(Writer):
     def record(self, name, feature):
         fields, statements = FEATURES[feature].split("\n\n")
         self.line(0, f"{name}:")
-        for field in fields.split("\n"):
-            self.line(1, field)
-        self.line(1, "run(n=int) -> int:")
-        for statement in statements.split("\n"):
-            self.line(2, statement)
+        self.line(1, *fields.split("\n"), "run(n=int) -> int:")
+        self.line(2, *statements.split("\n"))
 
     def write(self):
         for feature in self.others:

@@ -6,12 +6,12 @@ structures, which it changes where they stand. What differs stays in the tempora
 
 import os
 import random
-import shutil
 import subprocess
 import sys
-import tempfile
+from functools import partial
 
 from structures import StructureWriter
+from writer import check_seeds
 
 NUMBERS = {"i8": "int8_t", "i16": "int16_t", "i32": "int32_t", "int": "int64_t", "u8": "uint8_t", "u16": "uint16_t",
            "u32": "uint32_t", "u64": "uint64_t", "float": "double", "f32": "float", "bool": "_Bool"}
@@ -278,18 +278,9 @@ class Runner:
         return not self.differs("library", expected)
 
 
-def main():
-    rung, target = os.path.abspath(sys.argv[1]), sys.argv[2]
-    first, count = [int(text) for text in (sys.argv[3:] + ["0", "1"][len(sys.argv) - 3:])]
-    failures = 0
-    for seed in range(first, first + count):
-        folder = tempfile.mkdtemp(prefix=f"rung-foreign-{seed}-")
-        runner, writer = Runner(rung, target, folder), Writer(seed)
-        if runner.check_program(StructureWriter(seed)) and runner.check_program(writer) and runner.check_library(writer):
-            shutil.rmtree(folder)
-        else:
-            failures += 1
-    sys.exit(failures > 0)
+def arrives(rung, target, seed, folder):
+    runner, writer = Runner(rung, target, folder), Writer(seed)
+    return runner.check_program(StructureWriter(seed)) and runner.check_program(writer) and runner.check_library(writer)
 
 
-main()
+sys.exit(check_seeds(partial(arrives, os.path.abspath(sys.argv[1]), sys.argv[2]), 1, sys.argv[3:]))

@@ -4,7 +4,7 @@ them on and begin anew."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 
 class LetterWriter(Writer):
@@ -57,7 +57,7 @@ class LetterWriter(Writer):
         self.line(3, "s = (s * 5 + int(c)) % 1000003")
         for _ in range(self.random.randrange(1, 5)):
             self.statement(3)
-        if self.random.random() < 0.2:
+        if self.chance(0.2):
             self.line(3, f"if s % {self.pick(5, 17)} == 3:")
             self.line(4, self.pick("break", "continue", "return word + other"))
         self.line(3, "i += 1")

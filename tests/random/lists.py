@@ -4,7 +4,7 @@ they exchange, sort out and change the same records."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 START = """Pet:
     public name = "rex"
@@ -58,10 +58,6 @@ class ListWriter(Writer):
         self.functions = []
         self.records, self.lists = [], []  # local variables
 
-    def new(self):
-        self.serial += 1
-        return f"x{self.serial}"
-
     def list(self):
         return self.pick("self.items", "self.items", "self.others", *self.lists)
 
@@ -90,7 +86,7 @@ class ListWriter(Writer):
         return self.place()
 
     def exchange(self, depth, items):
-        held, first, second = self.new(), self.index(items), self.index(items)
+        held, first, second = self.fresh("x"), self.index(items), self.index(items)
         self.line(depth, f"{held} = {items}[{first}]")
         self.line(depth, f"{items}[{first}] = {items}[{second}]")
         if self.chance(0.2):
@@ -100,7 +96,7 @@ class ListWriter(Writer):
 
     def insert(self, depth, items):
         """Puts each record where it belongs among those before it, or somewhere near."""
-        held, at, number, far = self.new(), self.new(), self.new(), self.pick(0, 1)
+        held, at, number, far = self.fresh("x"), self.fresh("x"), self.fresh("x"), self.pick(0, 1)
         self.line(depth, f"for {number} in range(1, length({items})):")
         self.line(depth + 1, f"{held} = {items}[{number}]")
         self.line(depth + 1, f"{at} = {number} - {far}")
@@ -141,7 +137,7 @@ class ListWriter(Writer):
 
     def search(self, depth):
         """A variable that moves over the elements of a list."""
-        found, element, items = self.new(), self.new(), self.list()
+        found, element, items = self.fresh("x"), self.fresh("x"), self.list()
         self.line(depth, f"{found} = {self.pick(items + '[0]', items + '[0]', self.record())}")
         self.line(depth, f"for {element} in {items}:")
         self.line(depth + 1, f"sum += {element}.age")
@@ -167,12 +163,12 @@ class ListWriter(Writer):
         elif form < 7:
             self.search(depth)
         elif form < 9:
-            name = self.new()
+            name = self.fresh("x")
             self.line(depth, f"{name} = {self.record()}")
             self.line(depth, f"sum += {name}.age")
             self.records.append(name)
         elif form == 9:
-            name = self.new()
+            name = self.fresh("x")
             self.line(depth, f"if {name} := self.map.get({self.random.randrange(4)}):")
             self.change(depth + 1)
             self.line(depth + 1, f"sum += {name}.sum()")

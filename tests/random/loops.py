@@ -1,16 +1,12 @@
 #!/usr/bin/env python3
-"""loops.py RUNG [first seed] [programs]: writes programs with loops over lists whose bounds come from the
-command line: ordinary, negative and huge ones, so that many leave a list. The ordinary and the optimised
-program must print the same and end with the same code. A program that differs stays in the temporary
-folder."""
+"""loops.py, used as `programs.py` without roads: writes programs with loops over lists whose bounds come from the
+command line: ordinary, negative and huge ones, so that many leave a list. The ordinary and the optimised program
+must print the same and end with the same code."""
 
-import os
-import shutil
-import subprocess
 import sys
-import tempfile
+from collections import Counter
 
-from programs import Writer
+from writer import Writer, main, run
 
 FUNCTIONS, RUNS = 30, 12
 LIMITS = [-9223372036854775808, -9223372036854775807, -4294967296, -2147483649, -2, -1, 0, 1, 2, 3, 5, 8, 9,
@@ -18,10 +14,6 @@ LIMITS = [-9223372036854775808, -9223372036854775807, -4294967296, -2147483649, 
 
 
 class LoopWriter(Writer):
-    def __init__(self, seed):
-        super().__init__(seed)
-        self.loops = 0
-
     def offset(self):
         return self.pick("", "", "", " + k", " - k", " + m", " + 1", " - 1", " + k - m", " + 9223372036854775807")
 
@@ -38,7 +30,7 @@ class LoopWriter(Writer):
         return f"({index} if {self.pick(name, index)} {self.pick('<', '<=', '>', '>=', '==', '!=')} {border} else {other})"
 
     def index(self, names):
-        name = self.random.choice(names)
+        name = self.pick(*names)
         form = self.random.randrange(18)
         if form >= 15:
             return f"{self.chosen(name)}{self.offset()}"
@@ -51,7 +43,7 @@ class LoopWriter(Writer):
         return self.pick("k", "m", "0", f"(k - {name})", f"({name} & 3)", f"{name} // 2", f"({name}{self.offset()}) / {self.pick('2', '3', '8')}")
 
     def access(self, depth, names):
-        if self.random.random() < 0.4:
+        if self.chance(0.4):
             return self.other_access(depth, names)
         source = self.pick("self.xs", "self.ys", "xs", "ys", "zs", "self.rows[m]", f"self.rows[{self.index(names)}]", "table", "bytes")
         target = self.pick("self.xs", "self.ys", "xs", "ys", "zs")
@@ -66,7 +58,7 @@ class LoopWriter(Writer):
             self.line(depth, f"if {value} {self.pick('<', '>', '==')} {self.pick('k', '3', 'sum')}:")
             self.line(depth + 1, self.pick("sum += 1", "sum = sum * 3", "break", "continue", f"sum += {target}[{index}]"))
         else:
-            self.line(depth, f"if more := maybe:")
+            self.line(depth, "if more := maybe:")
             self.line(depth + 1, f"sum += more[{self.index(names)}]")
 
     def other_access(self, depth, names):
@@ -88,29 +80,27 @@ class LoopWriter(Writer):
             [f"if {condition} and length(self.word) < 20:", "    " + self.pick("self.word += \"é\"", "self.word += \"z\"", "self.word = text", "self.word = wide", "text = self.word"), f"sum = sum * 3 + int({self.text()}[{index}])"],
             [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],
         ]
-        for text in self.random.choice(forms):
-            self.line(depth, text)
+        self.line(depth, *self.pick(*forms))
 
     def text(self):
         return self.pick("text", "self.word", "wide")
 
     def loop(self, depth, names):
-        self.loops += 1
-        name = f"i{self.loops}"
+        name = self.fresh("i")
         start, end = self.pick("a", "a", "0", "k", *names), self.pick("b", "b", "length(xs)", "self.size")
-        if self.random.random() < 0.15:
+        if self.chance(0.15):
             return self.meeting_loop(depth, names, start, end)
-        if self.random.random() < 0.1:
+        if self.chance(0.1):
             return self.filling_loop(depth, start, end)
-        if self.random.random() < 0.15:
+        if self.chance(0.15):
             return self.searching_loop(depth, names, start, end)
         step = self.pick(1, 1, 1, 1, 2, -1)
-        counts = self.random.random() < 0.3
+        counts = self.chance(0.3)
         if counts:
             self.line(depth, f"{name} = {start}")
             self.line(depth, f"while {name} {self.pick('<', '<', '<=', '!=') if step > 0 else '>'} {end}:")
         else:
-            if self.random.random() < 0.2:
+            if self.chance(0.2):
                 step = self.pick("k", "m", "k - m", "3")
             self.line(depth, f"for {name} in range({start}, {end}{'' if step == 1 else f', {step}'}):")
         # This one changes with each round and soon leaves a list, whatever the others do.
@@ -119,14 +109,14 @@ class LoopWriter(Writer):
             self.line(depth + 1, f"{name} += {step}")
         for _ in range(self.random.randrange(4)):
             self.access(depth + 1, names + [name])
-        if len(names) < 2 and self.random.random() < 0.35:
+        if len(names) < 2 and self.chance(0.35):
             self.loop(depth + 1, names + [name])
-        if self.random.random() < 0.1:
+        if self.chance(0.1):
             self.line(depth + 1, "print(sum)")
 
     def meeting_loop(self, depth, names, start, end):
         """Two counters that come towards each other."""
-        low, high = f"low{self.loops}", f"high{self.loops}"
+        low, high = f"low{self.serial}", f"high{self.serial}"
         self.line(depth, f"{low} = {start}")
         self.line(depth, f"{high} = {end}{self.pick('', ' - 1')}")
         self.line(depth, f"while {low} < {high}:")
@@ -138,24 +128,24 @@ class LoopWriter(Writer):
 
     def searching_loop(self, depth, names, start, end):
         """Keeps the place of the best element."""
-        best, name = f"best{self.loops}", f"i{self.loops}"
+        best, name = f"best{self.serial}", f"i{self.serial}"
         items, more = self.pick("xs", "self.ys", "self.many", "self.many", "self.many"), self.pick("", " + 1", " - k")
         way = self.pick("", " * 3", " ^ k", f" - {self.pick('xs', 'self.ys', 'self.many')}[{self.pick('0', 'm')}]")
         self.line(depth, f"{best} = {self.pick('0', 'k', start)}")
         self.line(depth, f"for {name} in range({start}, {self.pick(end, f'length({items})', f'length({items}) - 1')}):")
-        if self.random.random() < 0.2:
+        if self.chance(0.2):
             self.access(depth + 1, names + [name, best])
         self.line(depth + 1, f"if {items}[{name}{more}]{way} {self.pick('<', '>', '<=', '!=')} {items}[{best}{more}]{way}:")
         self.line(depth + 2, f"{best} = {self.pick(name, name, name, f'{name} - 1', 'm')}")
-        if self.random.random() < 0.2:
+        if self.chance(0.2):
             self.access(depth + 1, names + [name, best])
         self.line(depth, f"sum = sum * 7 + {best}")
 
     def filling_loop(self, depth, start, end):
         """The same in each round."""
         self.line(depth, f"for _ in range({start} & 15, {end} & 31):")
-        for text in self.random.sample(["made.push(0)", "weights.push(0.0)", "bytes.push(u8(9))", "made.push(-1)", "text += \"x\""], self.pick(1, 1, 2, 3)):
-            self.line(depth + 1, text)
+        forms = ["made.push(0)", "weights.push(0.0)", "bytes.push(u8(9))", "made.push(-1)", 'text += "x"']
+        self.line(depth + 1, *self.random.sample(forms, self.pick(1, 1, 2, 3)))
 
     def write(self):
         self.line(0, "Spot:\n    public x = 3\n    public wide = 0.5\n    public y = 4\n\n    to_text() -> string:\n        return f\"{self.x} {self.wide} {self.y}\"\n")
@@ -210,48 +200,29 @@ class LoopWriter(Writer):
 
     def arguments(self, number):
         near = lambda: str(self.random.randrange(-1, 11))
-        limit = lambda: str(self.random.choice(LIMITS)) if self.random.random() < 0.3 else near()
-        small = lambda: str(self.random.randrange(4)) if self.random.random() < 0.8 else limit()
+        limit = lambda: str(self.pick(*LIMITS)) if self.chance(0.3) else near()
+        small = lambda: str(self.random.randrange(4)) if self.chance(0.8) else limit()
         return [str(number), limit(), limit(), small(), small(), str(self.pick(0, 1, 8, 12))]
 
 
-def run(program, arguments):
-    try:
-        result = subprocess.run([program] + arguments, capture_output=True, timeout=20)
-    except subprocess.TimeoutExpired:
-        return b"", "no end"
-    return result.stdout, result.returncode
+def is_same_with_arguments(rung, writer, path):
+    programs = [path + ".plain", path + ".optimised"]
+    for program, options in zip(programs, [[], ["--optimize"]]):
+        code, _, errors = run(rung, "build", *options, "-o", program, path)
+        if code:
+            print(f"{path}: {errors}")
+            return False
+    codes, found = Counter(), 0
+    for number in range(FUNCTIONS):
+        for _ in range(RUNS):
+            arguments = writer.arguments(number)
+            expected, result = [run(program, *arguments, seconds=20)[:2] for program in programs]
+            codes[expected[0]] += 1
+            if expected != result:
+                found += 1
+                print(f"{path} {' '.join(arguments)}: {expected} became {result}")
+    print(f"ended with {dict(codes)}")
+    return not found
 
 
-def main():
-    rung = os.path.abspath(sys.argv[1])
-    first, count = [int(text) for text in (sys.argv[2:] + ["0", "3"][len(sys.argv) - 2:])]
-    folder, failures, codes = tempfile.mkdtemp(prefix="rung-loops-"), 0, {}
-    for seed in range(first, first + count):
-        writer = LoopWriter(seed)
-        source = f"{folder}/p{seed}.rg"
-        with open(source, "w") as file:
-            file.write(writer.program())
-        programs = [f"{folder}/plain{seed}", f"{folder}/optimised{seed}"]
-        for program, options in zip(programs, [[], ["--optimize"]]):
-            subprocess.run([rung, "build", *options, "-o", program, source], check=True, stdout=subprocess.DEVNULL)
-        found = 0
-        for number in range(FUNCTIONS):
-            for _ in range(RUNS):
-                arguments = writer.arguments(number)
-                expected, result = [run(program, arguments) for program in programs]
-                codes[expected[1]] = codes.get(expected[1], 0) + 1
-                if expected != result:
-                    found += 1
-                    print(f"{source} {' '.join(arguments)}: {expected} became {result}")
-        failures += found
-        for path in programs + [source]:
-            if not found:
-                os.remove(path)
-    print(f"{count} programs, ended with {codes}, {failures} differences")
-    if not failures:
-        shutil.rmtree(folder)
-    sys.exit(failures > 0)
-
-
-main()
+sys.exit(main(LoopWriter, is_same_with_arguments))

@@ -4,7 +4,7 @@ lists, also in short loops, with numbers of every kind."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 FIELDS = ["x", "y", "z", "w"]
 START = """Cell:
@@ -108,8 +108,7 @@ class MatrixWriter(Writer):
         if self.chance(0.5):
             names = []
             for lane in order:
-                self.serial += 1
-                names.append(f"v{self.serial}")
+                names.append(self.fresh("v"))
                 self.line(depth, f"{names[-1]} = {tree(lane)}")
             for lane, name in zip(order, names):
                 self.line(depth, f"{targets[lane]} = {name}")
@@ -121,15 +120,13 @@ class MatrixWriter(Writer):
                 self.line(depth, f"{targets[lane]} {operation} {tree(lane)}")
 
     def loop(self, depth, level):
-        self.serial += 1
-        counter = f"i{self.serial}"
+        counter = self.fresh("i")
         self.line(depth, f"for {counter} in range({self.pick('4', '4', '4', '3', '2', '1, 4', '3, -1, -1', '0, 4, 2', '1', '0')}):")
         self.counters.append(counter)
         known = len(self.values)
         self.line(depth + 1, f"n ^= {counter} & 1")
         if level > 0 and self.chance(0.7):
-            self.serial += 1
-            sum = f"v{self.serial}"
+            sum = self.fresh("v")
             if self.chance(0.6):
                 self.line(depth + 1, f"{sum} = {self.pick('0.0', 'k', self.place())}")
                 self.values.append(sum)

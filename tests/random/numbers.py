@@ -4,7 +4,7 @@ smallest to their largest, and keep some in lists."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 BITS = {"int": 64, "i8": 8, "i16": 16, "i32": 32, "u8": 8, "u16": 16, "u32": 32, "u64": 64}
 FLOATS = ["float", "f32"]
@@ -27,10 +27,6 @@ class NumberWriter(Writer):
         super().__init__(seed)
         self.known = []  # local variables with their types
         self.fixed = set()  # those that count rounds
-
-    def new(self):
-        self.serial += 1
-        return f"_x{self.serial}"
 
     def literal(self, type):
         if type in FLOATS:
@@ -105,7 +101,7 @@ class NumberWriter(Writer):
             self.loop(depth, level)
 
     def loop(self, depth, level):
-        known, fixed, counter = len(self.known), set(self.fixed), self.new()
+        known, fixed, counter = len(self.known), set(self.fixed), self.fresh("_x")
         type = self.pick("int", "int", *BITS)
         make = "{}".format if type == "int" else (type + "({})").format
         high = 2 ** (BITS[type] - (type[0] == "i")) - 1
@@ -134,7 +130,7 @@ class NumberWriter(Writer):
         self.line(2, "n = 1")
         self.line(2, f"xs = [{', '.join(self.literal(self.element) for _ in range(8))}]")
         for type in (self.element, self.pick(*BITS, *FLOATS)):
-            variable = self.new()
+            variable = self.fresh("_x")
             self.line(2, f"{variable} = {self.variable(type)}")
             self.known.append((variable, type))
         for _ in range(self.random.randrange(1, 4)):

@@ -3,12 +3,9 @@
 and runs each in the virtual machine, natively and optimised. The output must be the same. A program
 that differs stays in the temporary folder; "-" as RUNG only prints the program of the first seed."""
 
-import os
-import random
-import shutil
-import subprocess
 import sys
-import tempfile
+
+from writer import Writer, main
 
 INTEGERS = ["int", "i8", "i16", "i32", "u8", "u16", "u32", "u64"]
 FLOATS = ["float", "f32"]
@@ -29,31 +26,21 @@ class Record:
         self.has_order = self.has_sum = False
 
 
-class Generator:
+class Generator(Writer):
     def __init__(self, seed):
-        self.random = random.Random(seed)
-        self.lines, self.depth, self.serial = [], 0, 0
+        super().__init__(seed)
+        self.depth = 0
         self.records, self.shapes, self.tools = [], [], []
         self.scopes, self.cost, self.factor, self.loops = [], 0, 1, 0
         self.owner = None
 
-    # --- Choices and text ---
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def pick(self, items):
-        return self.random.choice(items)
-
     def line(self, text=""):
-        self.lines.append("    " * self.depth + text if text else "")
+        super().line(self.depth if text else 0, text)
 
-    def fresh(self, prefix):
-        self.serial += 1
-        return f"{prefix}{self.serial}"
+    # --- Types ---
 
     def simple_type(self):
-        return self.pick(SIMPLE if self.chance(0.6) else ["int", "string"])
+        return self.pick(*(SIMPLE if self.chance(0.6) else ["int", "string"]))
 
     def type(self, level=2):
         kind = self.random.randrange(14) if level > 0 else 0
@@ -62,15 +49,15 @@ class Generator:
         if kind < 8:
             return f"[{self.type(level - 1)}]"
         if kind == 8:
-            return f"[{self.pick(KEYS)}: {self.type(level - 1)}]"
+            return f"[{self.pick(*KEYS)}: {self.type(level - 1)}]"
         if kind == 9:
             return f"({self.type(level - 1)}, {self.type(level - 1)})"
         if kind == 10:
             inner = self.type(level - 1)
             return inner if inner.startswith("null(") else f"null({inner})"
         if kind == 11:
-            return f"[{self.simple_type()}; {self.pick([1, 2, 3, 4, 7])}]"
-        return self.pick(self.records).name if self.records else self.simple_type()
+            return f"[{self.simple_type()}; {self.pick(1, 2, 3, 4, 7)}]"
+        return self.pick(*self.records).name if self.records else self.simple_type()
 
     # --- Types as text ---
 
@@ -131,7 +118,7 @@ class Generator:
     def expression(self, type, level=3):
         known = self.variables(type)
         if known and self.chance(0.35 if level > 0 else 0.8):
-            return self.pick(known)
+            return self.pick(*known)
         if level > 0 and self.chance(0.15):
             return f"({self.expression(type, level - 1)} if {self.expression('bool', level - 1)} else {self.expression(type, level - 1)})"
         if level > 0 and self.chance(0.2):
@@ -169,11 +156,11 @@ class Generator:
                     choices.append(lambda n=name: f"{n}.or_default({self.expression(type, level - 1)})")
                 if kind == "tuple" and type in inner:
                     choices.append(lambda n=name, i=inner.index(type): f"{n}[{i}]")
-        return self.pick(choices)() if choices else None
+        return self.pick(*choices)() if choices else None
 
     def variable(self, type):
         known = [name for scope in self.scopes for name, t, _ in scope if t in (type, "&" + type)]
-        return self.pick(known) if known else None
+        return self.pick(*known) if known else None
 
     def is_literal(self, text):
         return not any(c.isalpha() for c in text)
@@ -181,93 +168,93 @@ class Generator:
     def integer(self, type, level):
         unsigned = type[0] == "u"
         if level <= 0 or self.chance(0.25):
-            value = self.pick([0, 1, 2, 3, 7, 100, 127, self.random.randrange(128)])
+            value = self.pick(0, 1, 2, 3, 7, 100, 127, self.random.randrange(128))
             if type in ("int", "u64") and self.chance(0.1):
-                value = self.pick([2**31, 2**53 + 1, 2**62, 2**63 - 1])
+                value = self.pick(2**31, 2**53 + 1, 2**62, 2**63 - 1)
             text = f"-{value}" if not unsigned and self.chance(0.3) else str(value)
             return text if type == "int" and value >= 0 and text[0] != "-" else f"({text})" if type == "int" else f"{type}({text})"
         a = self.expression(type, level - 1)
         form = self.random.randrange(13)
         if form < 6:
-            return f"({a} {self.pick(['+', '-', '*', '&', '|', '^'])} {self.expression(type, level - 1)})"
+            return f"({a} {self.pick('+', '-', '*', '&', '|', '^')} {self.expression(type, level - 1)})"
         if form == 6:
             divisor = f"({self.expression(type, level - 1)} | 1)"
             if self.chance(0.3):  # several quotients and remainders of the same numbers
-                parts = [f"{a} {self.pick('/%')} {divisor}" for _ in range(4)]
+                parts = [f"{a} {self.pick('/', '%')} {divisor}" for _ in range(4)]
                 return f"({' + '.join(parts)})"
-            return f"({a} {self.pick(['/', '//', '%'])} {divisor})"
+            return f"({a} {self.pick('/', '//', '%')} {divisor})"
         if form == 7:
             if self.is_literal(a):  # it would take the type of the distance
                 return a
-            distance = self.expression(self.pick(INTEGERS), level - 1)
-            return f"({a} {self.pick(['<<', '>>'])} {'9' if self.is_literal(distance) else distance})"
+            distance = self.expression(self.pick(*INTEGERS), level - 1)
+            return f"({a} {self.pick('<<', '>>')} {'9' if self.is_literal(distance) else distance})"
         if form == 8:
             return f"({a} ** {self.random.randrange(5)})"
         if form == 9:
             return f"(~{a})" if unsigned or self.chance(0.5) else f"(-{a})"
         if form == 10:
-            return f"{self.pick(['min', 'max'])}({a}, {self.expression(type, level - 1)})"
+            return f"{self.pick('min', 'max')}({a}, {self.expression(type, level - 1)})"
         if form == 11 and type != "int":
-            value = self.expression(self.pick([t for t in INTEGERS + FLOATS if t != type]), level - 1)
+            value = self.expression(self.pick(*(t for t in INTEGERS + FLOATS if t != type)), level - 1)
             return a if self.is_literal(value) else f"{type}({value})"
         if type == "int":
-            return f"length({self.expression(self.pick(['string', '[int]', '[string: int]', '[char]']), level - 1)})"
+            return f"length({self.expression(self.pick('string', '[int]', '[string: int]', '[char]'), level - 1)})"
         return a
 
     def floating(self, type, level):
         if level <= 0 or self.chance(0.25):
-            value = self.pick(["0.0", "1.5", "0.1", "2.25", "1e10", "3.14159", "1e-7", "-0.0", "(0.0 / 0.0)", str(self.random.randrange(1000) / 8)])
+            value = self.pick("0.0", "1.5", "0.1", "2.25", "1e10", "3.14159", "1e-7", "-0.0", "(0.0 / 0.0)", str(self.random.randrange(1000) / 8))
             return value if type == "float" else f"f32({value})"
         a = self.expression(type, level - 1)
         form = self.random.randrange(11)
         if form == 9:
-            return f"(sin({a}) {self.pick('-/')} cos({a}))"
+            return f"(sin({a}) {self.pick('-', '/')} cos({a}))"
         if form == 10:
             b = self.expression(type, level - 1)
-            return f"({a} if {a} {self.pick(['<', '>', '<=', '==', '!='])} {b} else {b})"
+            return f"({a} if {a} {self.pick('<', '>', '<=', '==', '!=')} {b} else {b})"
         if form < 4:
-            return f"({a} {self.pick(['+', '-', '*', '/', '%'])} {self.expression(type, level - 1)})"
+            return f"({a} {self.pick('+', '-', '*', '/', '%')} {self.expression(type, level - 1)})"
         if form < 6:
-            return f"{self.pick(['floor', 'ceil', 'round', 'sqrt', 'abs'])}({a})"
+            return f"{self.pick('floor', 'ceil', 'round', 'sqrt', 'abs')}({a})"
         if form == 6:
-            return f"{self.pick(['min', 'max'])}({a}, {self.expression(type, level - 1)})"
+            return f"{self.pick('min', 'max')}({a}, {self.expression(type, level - 1)})"
         if form == 7:
-            return f"{type}({self.expression(self.pick(INTEGERS), level - 1)})"
+            return f"{type}({self.expression(self.pick(*INTEGERS), level - 1)})"
         return f"(-{a})"
 
     def make_bool(self, type, inner, level):
         if level <= 0:
-            return self.pick(["true", "false"])
+            return self.pick("true", "false")
         form = self.random.randrange(8)
         if form < 3:
-            t = self.pick([t for t in SIMPLE if t != "bool"])
-            return f"({self.expression(t, level - 1)} {self.pick(['==', '!=', '<', '<=', '>', '>='])} {self.expression(t, level - 1)})"
+            t = self.pick(*(t for t in SIMPLE if t != "bool"))
+            return f"({self.expression(t, level - 1)} {self.pick('==', '!=', '<', '<=', '>', '>=')} {self.expression(t, level - 1)})"
         if form == 3:
             t = self.type(1)
-            return f"({self.expression(t, level - 1)} {self.pick(['==', '!='])} {self.expression(t, level - 1)})"
+            return f"({self.expression(t, level - 1)} {self.pick('==', '!=')} {self.expression(t, level - 1)})"
         if form == 4:
             return f"(not {self.expression('bool', level - 1)})"
         if form == 5:
-            t = self.pick(["int", "string", "char", "u8"])
-            return f"({self.expression(t, level - 1)} {self.pick(['in', 'not in'])} {self.expression(f'[{t}]', level - 1)})"
-        return f"({self.expression('bool', level - 1)} {self.pick(['and', 'or'])} {self.expression('bool', level - 1)})"
+            t = self.pick("int", "string", "char", "u8")
+            return f"({self.expression(t, level - 1)} {self.pick('in', 'not in')} {self.expression(f'[{t}]', level - 1)})"
+        return f"({self.expression('bool', level - 1)} {self.pick('and', 'or')} {self.expression('bool', level - 1)})"
 
     def make_char(self, type, inner, level):
         if level > 0 and self.chance(0.3):
             return f"char(65 + ({self.expression('int', level - 1)} & 31))"
-        return f'char("{self.pick(["a", "Z", "é", "✓", "0", " "])}")'
+        return f'char("{self.pick("a", "Z", "é", "✓", "0", " ")}")'
 
     def make_string(self, type, inner, level):
         if level <= 0 or self.chance(0.3):
-            return f'"{self.pick(WORDS)}"'
+            return f'"{self.pick(*WORDS)}"'
         form = self.random.randrange(8)
         if form < 2:
             return f"({self.expression('string', level - 1)} + {self.expression('string', level - 1)})"
         if form < 5:
-            parts = [f"{{{self.expression(self.type(1), level - 1)}}}{self.pick(['', ' ', ', '])}" for _ in range(self.random.randrange(1, 4))]
+            parts = [f"{{{self.expression(self.type(1), level - 1)}}}{self.pick('', ' ', ', ')}" for _ in range(self.random.randrange(1, 4))]
             return f'f"{"".join(parts)}"'
         if form == 5:
-            return f"{self.expression('string', level - 1)}.{self.pick(['upper', 'lower', 'trim'])}()"
+            return f"{self.expression('string', level - 1)}.{self.pick('upper', 'lower', 'trim')}()"
         if form == 6:
             return f"{self.expression('string', level - 1)}.slice({self.random.randrange(-1, 4)}, {self.expression('int', 0)})"
         return f"to_text({self.expression(self.type(1), level - 1)})"
@@ -298,12 +285,12 @@ class Generator:
 
     def make_reference(self, type, inner, level):
         known = [name for scope in self.scopes for name, t, can_change in scope if t == inner[0] and can_change]
-        return f"&{self.pick(known) if known and self.chance(0.7) else self.make_record(inner[0], [], level)}"
+        return f"&{self.pick(*known) if known and self.chance(0.7) else self.make_record(inner[0], [], level)}"
 
     def make_record(self, type, inner, level):
         known = [name for scope in self.scopes for name, t, _ in scope if t == "&" + type]
         if known and self.chance(0.5):
-            return f"(*{self.pick(known)})"
+            return f"(*{self.pick(*known)})"
         return f"{type}({', '.join(self.expression(t, min(level - 1, 1)) for _, t in self.record(type).parameters)})"
 
     # --- Statements ---
@@ -331,7 +318,7 @@ class Generator:
             self.statement(level - 1)
         if self.chance(0.2):
             self.line(f"if {self.expression('bool', 1)}:")
-            self.line("    " + self.pick(["break", "continue"]))
+            self.line("    " + self.pick("break", "continue"))
         self.scopes.pop()
         self.depth -= 1
         self.loops -= 1
@@ -342,7 +329,7 @@ class Generator:
         forms = ["new", "new", "print", "print", "assign", "assign", "change", "change"]
         if level > 0:
             forms += ["if", "if", "loop", "loop", "match", "bind", "several"]
-        getattr(self, "put_" + self.pick(forms))(level)
+        getattr(self, "put_" + self.pick(*forms))(level)
 
     def put_new(self, level):
         type = self.type()
@@ -362,11 +349,11 @@ class Generator:
         known = self.changeable()
         if not known:
             return self.put_new(level)
-        name, type = self.pick(known)
+        name, type = self.pick(*known)
         if type[0] == "&" and self.chance(0.7):
             return self.put_print(level)
         if type in INTEGERS + FLOATS and self.chance(0.5):
-            return self.line(f"{name} {self.pick(['+=', '-=', '*='])} {self.expression(type, 2)}")
+            return self.line(f"{name} {self.pick('+=', '-=', '*=')} {self.expression(type, 2)}")
         self.line(f"{name} = {self.expression(type, 2)}")
         if type == "string":
             self.keep_short(name)
@@ -389,40 +376,40 @@ class Generator:
         known = [(name, type) for name, type in self.changeable() if type[0] in "[R&" or type == "string"]
         if not known:
             return self.put_new(level)
-        name, type = self.pick(known)
+        name, type = self.pick(*known)
         kind, inner = self.parts(type)
         if kind == "list":
             value = self.expression(inner[0], 2)
             forms = [f"{name}.push({value})", f"{name}.reverse()", f"{name}.insert(length({name}) / 2, {value})"]
             if self.has_order(inner[0]):
                 forms.append(f"{name}.sort()")
-            self.line(self.pick(forms))
+            self.line(self.pick(*forms))
             self.line(f"if length({name}) > {self.random.randrange(1, 9)}:")
-            index = self.pick([f"length({name}) - 1", "0", f"({self.expression('int', 1)} & 1)"])
+            index = self.pick(f"length({name}) - 1", "0", f"({self.expression('int', 1)} & 1)")
             forms = [f"{name}.pop()", f"{name}.remove_at(0)", f"{name}.clear()", f"{name}[{index}] = {self.expression(inner[0], 1)}"]
             if self.parts(inner[0])[0] == "record":
-                field, t = self.pick(self.record(inner[0]).fields)
+                field, t = self.pick(*self.record(inner[0]).fields)
                 forms = [f"{name}[{index}].{field} = {self.expression(t, 2)}"]
             elif self.parts(inner[0])[0] == "list":
                 forms.append(f"{name}[{index}].push({self.expression(self.parts(inner[0])[1][0], 1)})")
-            self.line("    " + self.pick(forms))
+            self.line("    " + self.pick(*forms))
         elif kind == "map":
             key = self.expression(inner[0], 1)
-            self.line(self.pick([f"{name}[{key}] = {self.expression(inner[1], 2)}", f"{name}.remove({key})"]))
+            self.line(self.pick(f"{name}[{key}] = {self.expression(inner[1], 2)}", f"{name}.remove({key})"))
         elif kind == "array":
-            self.line(self.pick([f"{name}.fill({self.expression(inner[0], 1)})", f"{name}[{self.random.randrange(int(inner[1]))}] = {self.expression(inner[0], 2)}"]))
+            self.line(self.pick(f"{name}.fill({self.expression(inner[0], 1)})", f"{name}[{self.random.randrange(int(inner[1]))}] = {self.expression(inner[0], 2)}"))
         elif kind == "string":
             text = self.expression("string", 1)
-            self.line(self.pick([f"{name} += {text}", f"{name}.append({text})", f"{name}.insert(0, {text})", f'{name}.replace("a", {text})', f"{name}.clear()"]))
+            self.line(self.pick(f"{name} += {text}", f"{name}.append({text})", f"{name}.insert(0, {text})", f'{name}.replace("a", {text})', f"{name}.clear()"))
             self.keep_short(name)
         else:
             record = self.record(type.lstrip("&"))
             changers = [f for f in record.functions if f.changes]
-            call = self.call(self.pick(changers)) if changers else None
+            call = self.call(self.pick(*changers)) if changers else None
             if call and self.chance(0.6):
                 self.line(f"{name}.{call}")
             else:
-                field, t = self.pick(record.fields)
+                field, t = self.pick(*record.fields)
                 self.line(f"{name}.{field} = {self.expression(t, 2)}")
 
     def put_if(self, level):
@@ -442,7 +429,7 @@ class Generator:
         form = self.random.randrange(8)
         if form < 2:
             end = self.random.randrange(1, 5)
-            head = self.pick([f"range({end})", f"range({end}, 0, -1)", f"range(2, {end * 2}, 2)"])
+            head = self.pick(f"range({end})", f"range({end}, 0, -1)", f"range(2, {end * 2}, 2)")
             return self.loop(f"for {name} in {head}:", [(name, "int")], level)
         if form == 2:
             counter = self.fresh("_n")
@@ -462,7 +449,7 @@ class Generator:
         known = [(v, t) for scope in self.scopes for v, t, _ in scope if self.parts(t)[0] in ("list", "map", "array")]
         if not known:
             return self.put_new(level)
-        source, type = self.pick(known)
+        source, type = self.pick(*known)
         kind, inner = self.parts(type)
         copy = "" if kind == "array" else ".copy()"
         if kind == "map":
@@ -512,7 +499,7 @@ class Generator:
         # What is empty when written alone is optional, and optional parameters come last.
         parameters.sort(key=lambda p: self.parts(p[1])[0] in ("list", "map", "array", "null"))
         if is_tool and self.chance(0.5):
-            parameters.insert(0, (self.fresh("p"), "&" + self.pick(self.records).name))
+            parameters.insert(0, (self.fresh("p"), "&" + self.pick(*self.records).name))
         changes = not is_tool and self.chance(0.5)
         result = None if changes else self.type(1)
         head = ", ".join(f"{n}={t}" for n, t in parameters)
@@ -542,7 +529,7 @@ class Generator:
         self.line(f"{record.name}{'(Shape)' if self.chance(0.6) else ''}:")
         is_shape = self.lines[-1].endswith("(Shape):")
         self.depth += 1
-        fields = [(self.fresh("f"), self.type(1)) for _ in range(self.pick([1, 2, 3, 4, 12]))]
+        fields = [(self.fresh("f"), self.type(1)) for _ in range(self.pick(1, 2, 3, 4, 12))]
         for name, type in fields:
             self.line(f"public {name} = {self.expression(type, 1)}")
         if self.chance(0.6):
@@ -581,7 +568,7 @@ class Generator:
         number, text = self.expression("int", 2), self.expression("string", 2)
         forms = [
             ["node = &Node(7)", f"node.add(&Node({number}))", "node.add(&Node(2))", "print(node.total(), length(node.next))"],
-            ["bell = &Bell()", "ear = &Ear()", "ear.listen(&bell)" if False else "ear.listen(bell)", f"bell.ring({text})", "bell.ring(\"again\")", "print(ear.heard)"],
+            ["bell = &Bell()", "ear = &Ear()", "ear.listen(bell)", f"bell.ring({text})", "bell.ring(\"again\")", "print(ear.heard)"],
             ["out = channel(string, 2)", f"start Worker.send({number} & 7, out)", "for _ in range(3):", "    print(out.receive())"],
             [f"print(parallel Worker.square({number}))", "print(parallel [Worker.square(x) for x in [1, 2, 3]])"],
             [f"cell = shared([{number}, 2, 3])", "print(cell[0], length(cell), *cell)"],
@@ -591,9 +578,9 @@ class Generator:
         ]
         if self.shapes:
             shapes = [f"shapes.push({self.make_record(r.name, [], 1)})" for r in self.random.sample(self.shapes, min(3, len(self.shapes)))]
-            forms.append(["shapes = [Shape]"] + shapes + ["for shape in shapes:", "    print(shape.size(3))", f"    if back := shape as {self.pick(self.shapes).name}:", "        print(back)"])
+            forms.append(["shapes = [Shape]"] + shapes + ["for shape in shapes:", "    print(shape.size(3))", f"    if back := shape as {self.pick(*self.shapes).name}:", "        print(back)"])
         self.line("if true:")
-        for text in self.pick(forms):
+        for text in self.pick(*forms):
             self.line("    " + text)
 
     def program(self):
@@ -686,65 +673,6 @@ Worker:
             return failure(f"{x} is odd")
         return success(x / 2)
 """
-
-OPTIONS = {"vm": ["--vm"], "native": [], "optimised": ["--optimize"]}
-
-
-def run(rung, road, path):
-    try:
-        done = subprocess.run([rung, "run", *OPTIONS[road], path], stdin=subprocess.DEVNULL, capture_output=True, timeout=120)
-    except subprocess.TimeoutExpired:
-        return "no end", b"", ""
-    return done.returncode, done.stdout, done.stderr.decode(errors="replace")
-
-
-class Writer:
-    """What those who write programs of one kind have in common."""
-
-    def __init__(self, seed):
-        self.random, self.lines, self.serial = random.Random(seed), [], 0
-
-    def pick(self, *items):
-        return self.random.choice(items)
-
-    def chance(self, share):
-        return self.random.random() < share
-
-    def line(self, depth, text):
-        self.lines.append("    " * depth + text)
-
-    def program(self):
-        self.write()
-        return "\n".join(self.lines) + "\n"
-
-
-def main(writer):
-    """`writer` makes a program from its seed."""
-    rung = sys.argv[1]
-    first = int(sys.argv[2]) if len(sys.argv) > 2 else 0
-    count = int(sys.argv[3]) if len(sys.argv) > 3 else 10
-    roads = sys.argv[4:] or list(OPTIONS)
-    if rung == "-":
-        return print(writer(first).program())
-    faults = 0
-    for seed in range(first, first + count):
-        folder = tempfile.mkdtemp()
-        path = os.path.join(folder, "main.rg")
-        with open(path, "w") as file:
-            file.write(writer(seed).program())
-        results = {road: run(rung, road, path) for road in roads}
-        expected = results[roads[0]]
-        is_refused = expected[0] != 0 and "error: " in expected[2]
-        differing = [road for road in roads if results[road][:2] != expected[:2] or "internal error" in results[road][2]]
-        if differing or is_refused or expected[0] not in (0, 101):
-            faults += 1
-            print(f"seed {seed}: {path}: {'refused' if is_refused else ', '.join(f'{r} {results[r][0]}' for r in roads)}")
-            if is_refused:
-                print("  " + next(line for line in expected[2].split("\n") if "error: " in line))
-        else:
-            shutil.rmtree(folder)
-    print(f"{count} programs, {faults} faults", flush=True)
-    return 1 if faults else 0
 
 
 if __name__ == "__main__":

@@ -4,7 +4,7 @@ meanwhile. Few of them leave a list."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 TYPES = {"int": "{}", "float": "float({})", "u8": "u8(({}) & 255)", "i32": "i32(({}) & 16777215)"}
 
@@ -17,7 +17,7 @@ class PushWriter(Writer):
     def element(self):
         items = self.pick("xs", "xs", "ys")
         index = self.pick(f"length({items}) - 1", f"length({items}) - 2", "0", "1")
-        if items == "xs" and self.random.random() < 0.7:
+        if items == "xs" and self.chance(0.7):
             index = self.pick("i", "i - 1", "i - 2")
         return f"{items}[{index}]" if self.types[items] == "int" else f"int({items}[{index}])"
 
@@ -49,7 +49,7 @@ class PushWriter(Writer):
             first = [TYPES[self.types[items]].format(f"n + {i}") for i in range(self.pick(3, 3, 3, 4, 2))]
             self.line(2, f"{items} = [{', '.join(first)}]")
         depth = 2
-        if self.random.random() < 0.3:
+        if self.chance(0.3):
             self.line(2, "for round in range(3):")
             self.line(3, "s += round")
             depth = 3

@@ -4,7 +4,7 @@ places that they came from."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 START = """Sheet:
     public cells = [0; {size}]
@@ -82,10 +82,9 @@ class RecordWriter(Writer):
         if form < 4:
             self.change(depth, owner)
         elif form < 6:
-            self.serial += 1
-            self.line(depth, f"x{self.serial} = {self.record(owner)}")
-            self.line(depth, f"sum ^= x{self.serial}.total()")
-            self.locals.append(f"x{self.serial}")
+            name = self.fresh("x")
+            self.line(depth, f"{name} = {self.record(owner)}", f"sum ^= {name}.total()")
+            self.locals.append(name)
         elif form == 6:
             self.line(depth, f"sum = sum * 7 + {self.call(owner, False)}")
         elif form == 7 or level == 0:
@@ -94,8 +93,7 @@ class RecordWriter(Writer):
             known = len(self.locals)
             head = self.pick("for _ in range(2):", f"if {self.number(owner)} > {self.number(owner)}:", "for")
             if head == "for":
-                self.serial += 1
-                element = f"x{self.serial}"
+                element = self.fresh("x")
                 if owner == "Main" and self.chance(0.7):
                     self.line(depth, f"for {element} in self.sheets:")
                     self.locals.append(element)

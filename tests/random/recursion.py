@@ -4,7 +4,7 @@ and a text, and change the list and a field. Many leave one of the two."""
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 
 class RecursionWriter(Writer):
@@ -13,13 +13,13 @@ class RecursionWriter(Writer):
 
     def number(self, depth=0):
         simple = self.pick("a", "b", "left", "3", "-1", "length(items)", "length(text)", "self.total")
-        if depth == 2 or self.random.random() < 0.5:
+        if depth == 2 or self.chance(0.5):
             return simple
         return self.pick(f"items[{self.index()}]", f"int(text[{self.index()}])",
                          f"({self.number(depth + 1)} {self.pick('+', '-', '*')} {self.number(depth + 1)})")
 
     def condition(self, depth=0):
-        if depth < 2 and self.random.random() < 0.3:
+        if depth < 2 and self.chance(0.3):
             return f"({self.condition(depth + 1)} {self.pick('and', 'or')} {self.condition(depth + 1)})"
         compare = self.pick("==", "!=", "<", ">=")
         return self.pick(f"{self.pick('a', 'b', 'left')} {compare} {self.pick('length(items)', 'length(text)', '0', '2', 'b')}",

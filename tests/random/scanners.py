@@ -4,9 +4,49 @@ positions, sums and elements that they keep. Many look at the same letter more t
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 LETTERS = ["a", "b", "(", ")", " ", "é", "7"]
+START = """Part:
+    public at = 0
+    public sum = 0
+Scanner:
+    public text = ""
+    public letters = [char]
+    public at = 0
+    public sum = 0
+    public steps = 0
+    public marks = [3, 1, 4]
+    public part = Part()
+    init(text=string):
+        self.text = text
+        self.letters = text.characters()
+    peek() -> char:
+        return self.{source}[self.at] if self.at >= 0 and self.at < length(self.{source}) else char(0)
+    next() -> char:
+        c = self.peek()
+        self.at += 1
+        return c
+    put(c=char):
+        if self.at >= 0 and self.at < length(self.letters):
+            self.letters[self.at] = c
+    take(c=char) -> bool:
+        if self.peek() != c:
+            return false
+        self.at += 1
+        return true
+    kind(mark=int, other=int) -> int:
+        if self.at >= 0 and self.at < length(self.{source}):
+            if self.{source}[self.at] == char("b"):
+                self.part.sum = mark
+                return 1
+            self.part.sum = other
+            return 2
+        return 0
+    goes_on() -> bool:
+        self.steps += 1
+        return self.steps < 300
+"""
 
 
 class ScannerWriter(Writer):
@@ -63,47 +103,7 @@ class ScannerWriter(Writer):
             self.statement(depth, level, loops)
 
     def write(self):
-        source = self.pick("text", "letters")
-        for line in """Part:
-    public at = 0
-    public sum = 0
-Scanner:
-    public text = ""
-    public letters = [char]
-    public at = 0
-    public sum = 0
-    public steps = 0
-    public marks = [3, 1, 4]
-    public part = Part()
-    init(text=string):
-        self.text = text
-        self.letters = text.characters()
-    peek() -> char:
-        return self.{source}[self.at] if self.at >= 0 and self.at < length(self.{source}) else char(0)
-    next() -> char:
-        c = self.peek()
-        self.at += 1
-        return c
-    put(c=char):
-        if self.at >= 0 and self.at < length(self.letters):
-            self.letters[self.at] = c
-    take(c=char) -> bool:
-        if self.peek() != c:
-            return false
-        self.at += 1
-        return true
-    kind(mark=int, other=int) -> int:
-        if self.at >= 0 and self.at < length(self.{source}):
-            if self.{source}[self.at] == char("b"):
-                self.part.sum = mark
-                return 1
-            self.part.sum = other
-            return 2
-        return 0
-    goes_on() -> bool:
-        self.steps += 1
-        return self.steps < 300""".splitlines():
-            self.line(0, line.replace("{source}", source))
+        self.lines = START.replace("{source}", self.pick("text", "letters")).splitlines()
         names = [f"read{i}" for i in range(self.random.randrange(1, 4))]
         for i, name in enumerate(names):
             self.line(1, f"{name}(other=Scanner) -> int:")

@@ -4,7 +4,7 @@ and of their callers, which may be the same one. Some programs take from an empt
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 VALUES = {"int": ("{}", "{}"), "u8": ("u8(({}) & 255)", "int({})"), "float": ("float({})", "int({})"),
           "string": ("to_text({})", "length({})"), "Pair": ("Pair({}, s)", "{}.sum()")}
@@ -49,7 +49,7 @@ class StackWriter(Writer):
         if form < 4:
             self.line(depth, self.put(stack, self.value()))
         elif form < 10:
-            if self.random.random() < 0.99:
+            if self.chance(0.99):
                 self.line(depth, f"if length({stack}) > {self.pick(1, 1, 2, 5)}:")
                 depth += 1
             if form < 6:
@@ -69,14 +69,14 @@ class StackWriter(Writer):
         elif form == 12 and depth < 6:
             self.line(depth, f"while length({stack}) > {self.pick(0, 2, 9)}:")
             self.take(depth + 1, stack)
-            if self.random.random() < 0.3:
+            if self.chance(0.3):
                 self.line(depth + 1, f"if s % {self.pick(5, 17)} == 3:")
                 self.line(depth + 2, self.pick("break", "s += 2", "self.at += 1"))
         elif depth < 6:
             self.line(depth, f"if {self.pick('s', 'i', 'self.at')} % {self.pick(2, 3, 5)} {self.pick('==', '!=')} 1:")
             for _ in range(self.pick(1, 2)):
                 self.statement(depth + 1)
-            if self.random.random() < 0.5:
+            if self.chance(0.5):
                 self.line(depth, "else:")
                 self.statement(depth + 1)
         else:
@@ -88,7 +88,7 @@ class StackWriter(Writer):
         self.line(2, "s = n")
         self.line(2, f"own = [{VALUES[self.types['own']][0].format('n')}]")
         self.line(2, "for i in range(n):")
-        if self.random.random() < 0.5:
+        if self.chance(0.5):
             self.line(3, "op = code[i % length(code)]")
             for number in range(self.random.randrange(2, 6)):
                 self.line(3, f"{'if' if number == 0 else 'elif'} op == {number}:")

@@ -4,7 +4,7 @@ exchange them, empty and fill them again, and hand what may be missing on to fun
 
 import sys
 
-from programs import Writer, main
+from writer import Writer, main
 
 # The elements of the lists: how one is made of a number, and a number of it.
 ELEMENTS = {"int": ("{}", "{}"), "u8": ("u8(({}) & 255)", "int({})"), "i32": ("i32({})", "int({})"),
@@ -56,10 +56,6 @@ class StoreWriter(Writer):
             return f"null({self.type(kind[5:-1])})"
         return f"[{self.element}]" if kind == "list" else kind
 
-    def new(self):
-        self.serial += 1
-        return f"_x{self.serial}"
-
     def put(self, depth, *lines):
         """Lines behind a test that the lists in them have elements; now and then it is missing. Returns their depth."""
         text, tests = "".join(lines), []
@@ -71,8 +67,7 @@ class StoreWriter(Writer):
         if tests and not self.chance(0.01):
             self.line(depth, f"if {' and '.join(tests)}:")
             depth += 1
-        for line in lines:
-            self.line(depth, line)
+        self.line(depth, *lines)
         return depth
 
     # --- Places and values ---
@@ -149,7 +144,7 @@ class StoreWriter(Writer):
         kind = self.pick("int", "string", "list", "Item", "element")
         places = [self.place(kind) for _ in range(self.pick(2, 2, 2, 3))]
         if self.chance(0.3):
-            held = self.new()
+            held = self.fresh("_x")
             moves = [f"{place} = {source}" for place, source in zip(places, places[1:])]
             return self.put(depth, f"{held} = {places[0]}", *moves, f"{places[-1]} = {held}")
         values = places[1:] + [self.value_of(kind) if self.chance(0.2) else places[0]]
@@ -164,7 +159,7 @@ class StoreWriter(Writer):
                                    [f"if length({text}) < 30:", f"    {add}", "else:", f"    sum += length({text})", f"    {empty}"]))
 
     def use_stack(self, depth):
-        items, value, top = self.place("list"), self.value_of("element"), self.new()
+        items, value, top = self.place("list"), self.value_of("element"), self.fresh("_x")
         add = [f"if length({items}) < {ROOM}:", f"    {items}.{self.pick('push(', 'push(', 'insert(0, ')}{value})"]
         drain = [f"{top}_rounds = 0", f"while length({items}) > {self.pick(0, 0, 1)} and {top}_rounds < 20:", f"    {top}_rounds += 1",
                  f"    {top} = {items}.pop()", f"    sum = (sum * 7 + {self.read(top)}) % 1000003",
@@ -180,7 +175,7 @@ class StoreWriter(Writer):
             row = self.value_of("list")
             return self.put(depth, f"if length(self.rows) < {ROOM}:", f"    self.rows.push({row})", "else:",
                             f"    {self.pick('_ = self.rows.pop()', 'self.rows.reverse()', 'self.rows.clear()')}")
-        row, at = self.new(), self.new()
+        row, at = self.fresh("_x"), self.fresh("_x")
         near = self.pick(f"({at} - 1 if {at} > 0 else length({row}) - 1)", f"({at} + 1 if {at} < length({row}) - 1 else 0)",
                          f"(0 if {at} + 1 == length({row}) else {at} + 1)", f"max({at} - 1, 0)", f"min({at} + 1, length({row}) - 1)")
         change = self.pick(f"{row}[{at}] = {row}[{near}]", f"{row}[{at}] += {row}[{near}]", f"sum += {self.read(f'{row}[{near}]')}",
@@ -189,7 +184,7 @@ class StoreWriter(Writer):
                  f"        sum = (sum * 3 + {at}) % 1000003")
 
     def use_cache(self, depth):
-        key, value, name = self.key_value(), self.value_of(self.value), self.new()
+        key, value, name = self.key_value(), self.value_of(self.value), self.fresh("_x")
         remove_one = [f"for {name}_old in self.cache:", f"    self.cache.remove({name}_old)", f"    {self.pick('break', f'sum += length(f{chr(34)}{{{name}_old}}{chr(34)})')}"]
         remove = self.pick(remove_one, ["self.cache.clear()"], ["self.cache.remove(self.cache.keys()[0])"])
         keep = [f"{name} = {key}", f"if {name} not in self.cache:", f"    if length(self.cache) > {self.pick(1, 3, 5)}:",
@@ -203,7 +198,7 @@ class StoreWriter(Writer):
         """A block for what is there, sometimes with another for what is missing."""
         kind = self.pick(f"null({self.value})", *(known for known in self.known if known.startswith("null(")))
         source = self.pick(*self.known.get(kind, [f"self.cache.get({self.key_value()})"]))
-        found, bound = self.new(), self.known.setdefault(kind[5:-1], [])
+        found, bound = self.fresh("_x"), self.known.setdefault(kind[5:-1], [])
         depth = self.put(depth, f"if {found} := {source}:") + 1
         bound.append(found)
         self.block(depth, level)

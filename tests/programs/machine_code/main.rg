@@ -237,11 +237,24 @@ Rows:
 # Truth values are counted where they stand.
 Truths:
     flags = [bool]
+    on = true
+    counted = 0
     count(i=int, also=bool, number=u32, flags=[bool]) -> int:
         sum = i + (1 if flags[i] else 0) + (1 if also else 0)
         number += u32(1) if flags[i + 1] else u32(0)
         number += u32(1) if not also else u32(0)
         return sum * 100 + int(number) + ((1 if also else 0) + (1 if flags[i] else 0)) * 10000
+    # With few registers left.
+    columns(n=int, rows=[[bool]], counts=[int]) -> int:
+        v1 = n + 1
+        v2 = n + 2
+        h = i32(n)
+        for i in range(5):
+            for j in range(3):
+                counts[i % 5] += -1 if rows[j][i] or v2 != -1 else 0
+                v1 += 1 if rows[j][i] else 0
+            self.on = not self.on
+        return n + v1 * 2 + v2 * 3 + int(h) + self.counted + counts[0] * 3 + counts[1] + counts[2] * 5 + counts[3] + counts[4]
     around(size=int) -> [int]:
         counts = [int]
         for y in range(1, size - 1):
@@ -258,6 +271,22 @@ Truths:
             self.flags.push(i * i % 7 < 3)
 
 Main:
+    on = true
+    counted = 0
+
+    # Counts truth values beside an operand in memory.
+    elements(n=int, flags=[bool], counts=[int]) -> int:
+        v1 = n + 1
+        v2 = n + 2
+        v3 = n + 3
+        h = i32(n)
+        for i in range(5):
+            for j in range(3):
+                counts[i % 5] += 1 if flags[j] else 0
+                v1 += 1 if flags[0] else 2
+            self.on = not self.on
+        return n + v1 * 2 + v2 * 3 + v3 * 4 + int(h) + self.counted + counts[0] * 3 + counts[1] + counts[2] * 5 + counts[3] + counts[4]
+
     init(args=[string]):
         for count in [0, 1, 7, 8, 9, 64, 255, 256, 300, 511]:
             Blocks().run(count)
@@ -287,3 +316,6 @@ Main:
         print(sheet.mark, sheets.other.mark)
         truths = Truths()
         print(truths.count(0, true, 7, truths.flags), truths.count(3, false, 0xffff_ffff, truths.flags), truths.around(6))
+        known = [[true, false, true, false, true], [false, false, true, true, true], [false, true, false, true, true]]
+        for n in [0, -3, 70000]:
+            print(self.elements(n, known[0], [1, 2, 3, 4, 5]), truths.columns(n, known, [1, 2, 3, 4, 5]))
