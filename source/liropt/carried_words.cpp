@@ -18,7 +18,7 @@ struct CarriedWord {
   bool isBuffer = false;  // of a list
   bool isRead = false;
   bool mayBeMissing = false;           // the object may be null while the loop leaves it alone
-  std::vector<Id<LirNode>> reloads{};  // rare calls that may change it
+  std::vector<Id<LirNode>> reloads{};  // rare calls that may change it, as they stand in the loop
 };
 
 struct CarryState {
@@ -124,32 +124,6 @@ std::vector<CarriedWord> findStoredWords(const CarryState& state, int loop) {
   return words;
 }
 
-/// Whether the memory can surely be read before the loop.
-bool isReadable(const CarryState& state, int loop, const MemoryAccess& word) {
-  const LirOptimizer& optimizer = state.optimizer;
-  LirOpKind kind = nodeAt(optimizer, word.address.base).kind;
-  if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot ||
-      (kind == LirOpKind::Parameter &&
-       word.address.offset + sizeOf(word.type) <= nodeAt(optimizer, word.address.base).code)) {
-    return true;
-  }
-  int block = state.loops[size_t(loop)].header;
-  for (int step = 0; step < maximumDominators; step++) {
-    for (Id<LirNode> id : nodesAt(optimizer, block)) {
-      const LirNode& node = nodeAt(optimizer, id);
-      if (node.kind != LirOpKind::Load && node.kind != LirOpKind::Store) continue;
-      SplitAddress address = accessOf(optimizer, node).address;
-      if (address.base == word.address.base &&
-          (word.isMarked || address.offset >= word.address.offset)) {
-        return true;
-      }
-    }
-    if (block == 0) return false;
-    block = state.tree.immediate[size_t(block)];
-  }
-  return false;
-}
-
 /// Whether a word can be carried whose object may be null. Null has no header words, and behind a
 /// call they can be read only when it worked on this very list.
 bool canBeMissing(const LirOptimizer& optimizer, const CarriedWord& word) {
@@ -179,7 +153,7 @@ void keepSteadyWords(const CarryState& state, int loop, std::vector<CarriedWord>
           return isSameWord(word.access, store) ? !hasValue
                                                 : mayStoreTo(state, store, block, word.access);
         });
-      } else if (mayWriteMemory(optimizer, id) || fillsOwnSlot(optimizer, id)) {
+      } else if (mayWriteMemory(optimizer, id)) {
         std::erase_if(words, [&](CarriedWord& word) {
           if (!mayChange(optimizer, id, word.access)) return false;
           word.reloads.push_back(id);
@@ -189,7 +163,9 @@ void keepSteadyWords(const CarryState& state, int loop, std::vector<CarriedWord>
     }
   }
   std::erase_if(words, [&](CarriedWord& word) {
-    word.mayBeMissing = !isReadable(state, loop, word.access);
+    word.mayBeMissing =
+        !isAlwaysReadable(optimizer, word.access) &&
+        !isReadableBefore(optimizer, state.tree, state.loops[size_t(loop)].header, word.access);
     // What never changes stays where it is: not each run of the loop may need it.
     return !word.isRead || (word.isBuffer && word.reloads.empty()) ||
            (word.mayBeMissing && !canBeMissing(optimizer, word));
@@ -234,6 +210,7 @@ void carryWord(CarryState& state, int loop, Id<LirBlock>& entry, const CarriedWo
   } else {
     insertBeforeTerminator(optimizer, entry, first);
   }
+  size_t reloaded = 0;
   for (int block : state.loops[size_t(loop)].blocks) {
     std::vector<Id<LirNode>> nodes;
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
@@ -247,7 +224,8 @@ void carryWord(CarryState& state, int loop, Id<LirBlock>& entry, const CarriedWo
         } else {
           nodes.push_back(lirAppendNode(module, LirOpKind::Store, type, node.a, slot));
         }
-      } else if (std::find(word.reloads.begin(), word.reloads.end(), id) != word.reloads.end()) {
+      } else if (reloaded < word.reloads.size() && word.reloads[reloaded] == id) {
+        reloaded++;
         std::vector<Id<LirNode>> again = reload();
         nodes.insert(nodes.end(), again.begin(), again.end());
       }

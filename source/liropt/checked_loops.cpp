@@ -566,9 +566,7 @@ bool findTests(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   for (int position : loop.natural.blocks) {
     for (Id<LirNode> id : nodesOf(optimizer, loop.blockAt(position))) {
-      bool writes = nodeAt(optimizer, id).kind == LirOpKind::Store || fillsOwnSlot(optimizer, id) ||
-                    mayWriteMemory(optimizer, id);
-      if (writes) loop.writers.push_back(id);
+      if (isWriter(optimizer, id)) loop.writers.push_back(id);
     }
   }
   for (int position : loop.natural.blocks) {

@@ -81,6 +81,29 @@ std::optional<LoopWays> findLoopWays(const LirOptimizer& optimizer, const Natura
   return isFirstLatch ? LoopWays{before[1], before[0]} : LoopWays{before[0], before[1]};
 }
 
+std::optional<LoopRange> findLoopRange(const LirOptimizer& optimizer, const NaturalLoop& loop,
+                                       const LoopWays& ways) {
+  const BlockGraph& graph = optimizer.graph;
+  auto isInLoop = [&](Id<LirNode> value) { return optimizer.mark[value] == optimizer.lastMark; };
+  Id<LirBlock> latch = graph.blocks[size_t(ways.latch)];
+  Id<LirNode> branch = terminatorOf(optimizer, latch, LirOpKind::ConditionalBranch);
+  if (!branch || nodeAt(optimizer, branch).target != graph.blocks[size_t(loop.header)]) return {};
+  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, branch).a);
+  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
+      isInLoop(test.b)) {
+    return {};
+  }
+  const LirNode& next = nodeAt(optimizer, test.a);
+  if (next.kind != LirOpKind::Add || !isConstant(optimizer, next.b, 1)) return {};
+  const LirNode& counter = nodeAt(optimizer, next.a);
+  if (counter.kind != LirOpKind::Phi || !isInLoop(next.a) ||
+      lirPhiValueFor(optimizer.module, counter, latch) != test.a) {
+    return {};
+  }
+  Id<LirNode> start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(ways.entry)]);
+  return start ? std::optional(LoopRange{start, test.b}) : std::nullopt;
+}
+
 bool joinLoopEntries(LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   if (!hasReturningEdge(graph)) return false;

@@ -46,6 +46,16 @@ struct LoopWays {
 /// Nothing when there are several of a kind.
 std::optional<LoopWays> findLoopWays(const LirOptimizer& optimizer, const NaturalLoop& loop);
 
+/// The numbers through which a loop counts up by 1.
+struct LoopRange {
+  Id<LirNode> start{};
+  Id<LirNode> limit{};  // known before the loop
+};
+/// Nothing when the loop does not end its rounds with such a step, and goes on only while it stays
+/// below the limit. Its nodes must have the last mark.
+std::optional<LoopRange> findLoopRange(const LirOptimizer& optimizer, const NaturalLoop& loop,
+                                       const LoopWays& ways);
+
 /// Lets control come into each loop from one block. Keeps the graph up to date.
 bool joinLoopEntries(LirOptimizer& optimizer);
 

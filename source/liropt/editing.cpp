@@ -268,6 +268,21 @@ Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> id) {
   return copy;
 }
 
+Id<LirNode> copyLoad(LirOptimizer& optimizer, Id<LirNode> load, Id<LirNode> base,
+                     std::vector<Id<LirNode>>& nodes) {
+  int64_t offset = splitAddress(optimizer, nodeAt(optimizer, load).a).offset;
+  Id<LirNode> address = base;
+  if (offset != 0) {
+    address = lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, base,
+                            makeIntConstant(optimizer, LirValueType::Int64, offset));
+    nodes.push_back(address);
+  }
+  Id<LirNode> copy = copyNode(optimizer, load);
+  nodeAt(optimizer, copy).a = address;
+  nodes.push_back(copy);
+  return copy;
+}
+
 void mapOperands(LirOptimizer& optimizer, Id<LirNode> node, const ValueMap& values) {
   lirReplaceUsedValues(optimizer.module, node,
                        [&values](Id<LirNode> value) { return mapped(values, value); });

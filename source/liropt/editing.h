@@ -182,6 +182,11 @@ SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
 /// A node with the same content, in no block.
 Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> node);
 
+/// Appends to `nodes` a copy of the load that reads as far behind `base` as the load does behind
+/// the base of its own address.
+Id<LirNode> copyLoad(LirOptimizer& optimizer, Id<LirNode> load, Id<LirNode> base,
+                     std::vector<Id<LirNode>>& nodes);
+
 /// What takes the place of some values in copies or behind a change.
 using ValueMap = Map<Id<LirNode>, Id<LirNode>>;
 /// Values that the map does not know stay.

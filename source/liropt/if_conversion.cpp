@@ -85,6 +85,11 @@ int32_t markAddresses(LirOptimizer& optimizer) {
   return marked;
 }
 
+/// What the phi takes when control comes from the block.
+Id<LirNode> valueFrom(const LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> source) {
+  return resolveValue(optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+}
+
 /// Whether the choice is between the two floats that its condition compares. Machines have
 /// instructions for the smaller and the larger one, but no others to select floats.
 bool selectsExtreme(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode> phi) {
@@ -95,14 +100,10 @@ bool selectsExtreme(const LirOptimizer& optimizer, const Choice& choice, Id<LirN
       (code != LirCompareCode::FloatLess && code != LirCompareCode::FloatGreater)) {
     return false;
   }
-  auto valueFrom = [&](Id<LirBlock> source) {
-    return resolveValue(optimizer,
-                        lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
-  };
   Id<LirNode> a = resolveValue(optimizer, compare.a);
   Id<LirNode> b = resolveValue(optimizer, compare.b);
-  Id<LirNode> whenTrue = valueFrom(choice.whenTrue);
-  Id<LirNode> whenFalse = valueFrom(choice.whenFalse);
+  Id<LirNode> whenTrue = valueFrom(optimizer, phi, choice.whenTrue);
+  Id<LirNode> whenFalse = valueFrom(optimizer, phi, choice.whenFalse);
   return (whenTrue == a && whenFalse == b) || (whenTrue == b && whenFalse == a);
 }
 
@@ -157,12 +158,8 @@ bool choosesWay(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode>
                     ? std::ranges::all_of(lirOperands(optimizer.module, compare), comparesElements)
                     : comparesElements(nodeAt(optimizer, choice.branch).a);
   if (!isFine) return false;
-  auto valueFrom = [&](Id<LirBlock> source) {
-    return resolveValue(optimizer,
-                        lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
-  };
-  Id<LirNode> whenTrue = valueFrom(choice.whenTrue);
-  Id<LirNode> whenFalse = valueFrom(choice.whenFalse);
+  Id<LirNode> whenTrue = valueFrom(optimizer, phi, choice.whenTrue);
+  Id<LirNode> whenFalse = valueFrom(optimizer, phi, choice.whenFalse);
   Id<LirNode> origin = originOf(optimizer, whenTrue);
   return origin == originOf(optimizer, whenFalse) && origin != whenTrue && origin != whenFalse;
 }
@@ -170,9 +167,7 @@ bool choosesWay(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode>
 /// Whether both values come from the same object, as the children of a node in a search tree.
 bool choosesChild(const LirOptimizer& optimizer, const Choice& choice, Id<LirNode> phi) {
   auto objectFrom = [&](Id<LirBlock> source) -> Id<LirNode> {
-    const LirNode& value = nodeAt(
-        optimizer,
-        resolveValue(optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source)));
+    const LirNode& value = nodeAt(optimizer, valueFrom(optimizer, phi, source));
     if (value.kind != LirOpKind::Load) return {};
     return splitAddress(optimizer, resolveValue(optimizer, value.a)).base;
   };
@@ -234,11 +229,8 @@ void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
 
   std::span<const Id<LirNode>> found = lirBlockPhis(module, choice.join);
   for (Id<LirNode> phi : std::vector(found.begin(), found.end())) {
-    auto valueFrom = [&](Id<LirBlock> source) {
-      return resolveValue(optimizer, lirPhiValueFor(module, nodeAt(optimizer, phi), source));
-    };
-    Id<LirNode> result = valueFrom(choice.whenTrue);
-    Id<LirNode> otherwise = valueFrom(choice.whenFalse);
+    Id<LirNode> result = valueFrom(optimizer, phi, choice.whenTrue);
+    Id<LirNode> otherwise = valueFrom(optimizer, phi, choice.whenFalse);
     if (result != otherwise) {
       Id<LirNode> select = lirAppendNode(module, LirOpKind::Select, nodeAt(optimizer, phi).type,
                                          nodeAt(optimizer, choice.branch).a, result);

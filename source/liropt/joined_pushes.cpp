@@ -1,6 +1,6 @@
 #include <optional>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 
 // All ways through a choice may push to the same list, as in
 //   if isAlive: row.push(1)
@@ -14,9 +14,7 @@ Id<LirNode> lastPush(const LirOptimizer& optimizer, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   if (!terminatorOf(optimizer, block, LirOpKind::Branch) || nodes.size() < 2) return {};
   Id<LirNode> call = nodes.end()[-2];
-  Id<LirFunction> callee = calleeFunction(optimizer, call);
-  bool isPush =
-      callee && optimizer.facts[callee].pushedBytes > 0 && !hasValue(nodeAt(optimizer, call));
+  bool isPush = pushedBytes(optimizer, call) > 0 && !hasValue(nodeAt(optimizer, call));
   return isPush ? call : Id<LirNode>{};
 }
 

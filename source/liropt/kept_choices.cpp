@@ -39,9 +39,7 @@ bool findLoads(KeepState& state) {
   std::vector<Id<LirNode>> writers;
   for (int block : state.loop.blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
-      bool writes = nodeAt(optimizer, id).kind == LirOpKind::Store || fillsOwnSlot(optimizer, id) ||
-                    mayWriteMemory(optimizer, id);
-      if (writes) writers.push_back(id);
+      if (isWriter(optimizer, id)) writers.push_back(id);
     }
   }
   const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, state.header);
@@ -109,11 +107,14 @@ bool isCounterpart(const KeepState& state, Id<LirNode> id, Id<LirNode> other,
 ValueMap findCounterparts(const KeepState& state, const KeptChoice& choice) {
   const LirOptimizer& optimizer = state.optimizer;
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[state.header].nodes;
+  auto isSteadyLoad = [&state](Id<LirNode> id) {
+    return std::ranges::find(state.loads, id) != state.loads.end();
+  };
   ValueMap others;
   others.add(choice.phi, choice.other);
   for (Id<LirNode> id : nodes) {
     const LirNode& node = nodeAt(optimizer, id);
-    bool isLoad = std::ranges::find(state.loads, id) != state.loads.end();
+    bool isLoad = isSteadyLoad(id);
     if (node.kind == LirOpKind::Phi || (!isLoad && !isNumberable(optimizer, id))) continue;
     bool dependsOnChoice = false;
     bool dependsOnRound = false;
@@ -124,7 +125,8 @@ ValueMap findCounterparts(const KeepState& state, const KeptChoice& choice) {
     }
     if (!dependsOnChoice || dependsOnRound) continue;
     auto found = std::ranges::find_if(nodes, [&](Id<LirNode> other) {
-      return other != id && isCounterpart(state, id, other, others);
+      return other != id && isSteadyLoad(other) == isLoad &&
+             isCounterpart(state, id, other, others);
     });
     if (found != nodes.end()) others.add(id, *found);
   }

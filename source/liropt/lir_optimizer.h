@@ -69,6 +69,7 @@ struct KnownFunctions {
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
   Id<LirFunction> mapFindWords{};
+  Id<LirFunction> fail{};
   Id<LirFunction> unpackData{};  // which the linker takes out when no data is packed
 };
 

@@ -12,35 +12,12 @@ constexpr size_t maximumNodes = 20;  // a longer round has time to wait
 constexpr int64_t longSearch = 256;  // rounds
 constexpr int maximumLoops = 8;      // in a function
 
-/// A loop of one block that counts up to a limit.
+/// A loop of one block.
 struct SearchLoop {
   Id<LirBlock> block{};
-  Id<LirNode> start{};
-  Id<LirNode> limit{};
+  LoopRange range{};
   std::vector<Id<LirNode>> selects{};  // with the same condition, which reads what one of them gave
 };
-
-/// False when the loop does not count up to a fixed limit.
-bool readCounter(const LirOptimizer& optimizer, int entry, SearchLoop& loop) {
-  auto isInLoop = [&](Id<LirNode> value) { return optimizer.mark[value] == optimizer.lastMark; };
-  Id<LirNode> branch = terminatorOf(optimizer, loop.block, LirOpKind::ConditionalBranch);
-  if (!branch || nodeAt(optimizer, branch).target != loop.block) return false;
-  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, branch).a);
-  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      isInLoop(test.b) || nodeAt(optimizer, test.b).type != LirValueType::Int64) {
-    return false;
-  }
-  const LirNode& next = nodeAt(optimizer, test.a);
-  if (next.kind != LirOpKind::Add || !isConstant(optimizer, next.b, 1)) return false;
-  const LirNode& counter = nodeAt(optimizer, next.a);
-  if (counter.kind != LirOpKind::Phi || !isInLoop(next.a) ||
-      lirPhiValueFor(optimizer.module, counter, loop.block) != test.a) {
-    return false;
-  }
-  loop.start = lirPhiValueFor(optimizer.module, counter, optimizer.graph.blocks[size_t(entry)]);
-  loop.limit = test.b;
-  return true;
-}
 
 /// Finds the selects of the search. False when there are others, or fewer than two: the best
 /// element and its place.
@@ -108,7 +85,7 @@ void splitLoop(LirOptimizer& optimizer, const SearchLoop& loop, Id<LirBlock> bef
   BlockCopies copies = copyBlocks(optimizer, std::vector{loop.block});
   Id<LirBlock> copy = *copies.blocks.find(loop.block);
   Id<LirNode> rounds = lirAppendNode(optimizer.module, LirOpKind::Subtract, LirValueType::Int64,
-                                     loop.limit, loop.start);
+                                     loop.range.limit, loop.range.start);
   Id<LirNode> isLong = newCompare(optimizer, LirCompareCode::SignedGreaterOrEqual, rounds,
                                   makeIntConstant(optimizer, LirValueType::Int64, longSearch));
   Id<LirBlock> choice =
@@ -137,7 +114,10 @@ bool separateLongSearches(LirOptimizer& optimizer) {
       std::optional<LoopWays> ways = findLoopWays(optimizer, natural);
       if (natural.blocks.size() != 1 || !ways || !seen.add(loop.block)) continue;
       markNodes(optimizer, natural);
-      if (!readCounter(optimizer, ways->entry, loop) || !findSelects(optimizer, loop)) continue;
+      std::optional<LoopRange> range = findLoopRange(optimizer, natural, *ways);
+      if (!range || nodeAt(optimizer, range->limit).type != LirValueType::Int64) continue;
+      loop.range = *range;
+      if (!findSelects(optimizer, loop)) continue;
       splitLoop(optimizer, loop, optimizer.graph.blocks[size_t(ways->entry)]);
       return true;
     }

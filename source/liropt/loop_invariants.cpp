@@ -161,32 +161,14 @@ bool isMadeObject(const LirOptimizer& optimizer, Id<LirNode> value, int depth = 
          });
 }
 
-/// Whether the memory at the base can surely be read before the loop. A base that was used before
-/// is good for header words only: other loads may reach further.
+/// Whether the memory can surely be read before the loop. A base that was used before is good for
+/// header words only: other loads may reach further.
 bool isReadable(const HoistState& state, const CurrentLoop& loop, const MemoryAccess& access) {
   const LirOptimizer& optimizer = state.optimizer;
   Id<LirNode> base = access.address.base;
-  LirOpKind kind = nodeAt(optimizer, base).kind;
-  if (kind == LirOpKind::SymbolAddress || kind == LirOpKind::StackSlot) return true;
-  const LirNode& object = nodeAt(optimizer, base);
-  if (kind == LirOpKind::Parameter && access.address.offset + sizeOf(access.type) <= object.code) {
-    return true;
-  }
-  if (!access.isMarked) return false;
-  if (isMadeObject(optimizer, base) || loop.readBefore.contains(base)) return true;
-  int block = loop.header;
-  for (int step = 0; step < maximumDominators; step++) {
-    for (Id<LirNode> id : optimizer.module.blocks[state.blockAt(block)].nodes) {
-      const LirNode& node = nodeAt(optimizer, id);
-      Id<LirNode> address = node.kind == LirOpKind::Load    ? node.a
-                            : node.kind == LirOpKind::Store ? node.b
-                                                            : Id<LirNode>{};
-      if (address && splitAddress(optimizer, address).base == base) return true;
-    }
-    if (block == 0) return false;
-    block = state.tree.immediate[size_t(block)];
-  }
-  return false;
+  return isAlwaysReadable(optimizer, access) ||
+         (access.isMarked && (isMadeObject(optimizer, base) || loop.readBefore.contains(base) ||
+                              isReadableBefore(optimizer, state.tree, loop.header, access)));
 }
 
 /// Whether the first value is always known before the second one.
@@ -321,6 +303,31 @@ bool hoistFromLoop(HoistState& state, CurrentLoop loop) {
 }
 
 }  // namespace
+
+bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access) {
+  const LirNode& base = nodeAt(optimizer, access.address.base);
+  return base.kind == LirOpKind::SymbolAddress || base.kind == LirOpKind::StackSlot ||
+         (base.kind == LirOpKind::Parameter &&
+          access.address.offset + sizeOf(access.type) <= base.code);
+}
+
+bool isReadableBefore(const LirOptimizer& optimizer, const DominatorTree& tree, int block,
+                      const MemoryAccess& access) {
+  for (int step = 0; step < maximumDominators; step++) {
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (node.kind != LirOpKind::Load && node.kind != LirOpKind::Store) continue;
+      SplitAddress address = accessOf(optimizer, node).address;
+      if (address.base == access.address.base &&
+          (access.isMarked || address.offset >= access.address.offset)) {
+        return true;
+      }
+    }
+    if (block == 0) return false;
+    block = tree.immediate[size_t(block)];
+  }
+  return false;
+}
 
 bool hoistLoopInvariants(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);

@@ -102,22 +102,6 @@ struct FirstRead {
   std::vector<Id<LirNode>> nodes{};
 };
 
-/// Reads what `load` reads, but earlier.
-Id<LirNode> readFirst(LirOptimizer& optimizer, const LoadSearch& search, Id<LirNode> load,
-                      FirstRead& read) {
-  const SplitAddress& address = search.access.address;
-  Id<LirNode> copy = copyNode(optimizer, load);
-  Id<LirNode> place = address.base;
-  if (address.offset != 0) {
-    place = lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, address.base,
-                          makeIntConstant(optimizer, LirValueType::Int64, address.offset));
-    read.nodes.push_back(place);
-  }
-  nodeAt(optimizer, copy).a = place;
-  read.nodes.push_back(copy);
-  return copy;
-}
-
 /// Puts phis where contents meet.
 void writeMeetings(LirOptimizer& optimizer, LoadSearch& search, Id<LirNode> load,
                    std::vector<FirstRead>& reads) {
@@ -134,7 +118,7 @@ void writeMeetings(LirOptimizer& optimizer, LoadSearch& search, Id<LirNode> load
       blocks.push_back(optimizer.graph.blocks[size_t(from)]);
       if (way.isReadFirst) {
         reads.push_back({blocks.back(), block});
-        values.push_back(readFirst(optimizer, search, load, reads.back()));
+        values.push_back(copyLoad(optimizer, load, search.access.address.base, reads.back().nodes));
       } else {
         values.push_back(way.value ? way.value : search.meetings[size_t(way.meeting)].phi);
       }

@@ -7,14 +7,18 @@ namespace {
 
 constexpr int maximumNodes = 64;  // to look at for each store
 
-/// Whether the block does nothing but end the program, and looks at nothing for that.
+/// Whether the block does nothing but end the program with a fixed message. Functions of the
+/// program that never return may look at its lists.
 bool onlyFails(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  if (isPlainFailure(optimizer, block)) return true;
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
-  return terminatorOf(optimizer, block, LirOpKind::Unreachable) &&
-         std::all_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> node) {
-           Id<LirFunction> callee = calleeFunction(optimizer, node);
-           bool isFailure = callee && optimizer.facts[callee].noReturn;
-           return isConstant(nodeAt(optimizer, node).kind) || isFailure;
+  auto isFixed = [&](Id<LirNode> node) { return isConstant(nodeAt(optimizer, node).kind); };
+  return terminatorOf(optimizer, block, LirOpKind::Unreachable) && optimizer.known.fail &&
+         std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> node) {
+           return isFixed(node) ||
+                  (calleeFunction(optimizer, node) == optimizer.known.fail &&
+                   std::ranges::all_of(lirOperands(optimizer.module, nodeAt(optimizer, node)),
+                                       isFixed));
          });
 }
 
@@ -24,6 +28,7 @@ bool isOverwritten(const LirOptimizer& optimizer, const MemoryAccess& store, Id<
                    size_t at, int& nodesLeft) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   for (; at < nodes.size() && nodesLeft-- > 0; at++) {
+    if (nodes[at] == store.address.base) return false;  // in the next round: of another object
     const LirNode& node = nodeAt(optimizer, nodes[at]);
     auto isOverwrittenIn = [&](Id<LirBlock> next) {
       return onlyFails(optimizer, next) || isOverwritten(optimizer, store, next, 0, nodesLeft);

@@ -105,6 +105,12 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Whether the memory can be read wherever the function knows its address.
+bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access);
+/// Whether the block, or one that always comes before it, reads or writes as far behind the same
+/// address. Every object has its header words.
+bool isReadableBefore(const LirOptimizer& optimizer, const DominatorTree& tree, int block,
+                      const MemoryAccess& access);
 /// Finds the stack slots whose addresses nobody else gets to know, for `mayChange`.
 void findPrivateSlots(LirOptimizer& optimizer);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,

@@ -33,8 +33,7 @@ struct RowLoop {
   LoopWays ways;
   Id<LirNode> rows{};  // the load of the address of the rows
   std::vector<RowReads> reads{};
-  Id<LirNode> limit{};  // that its counter comes to from `start`, when it has no inner loop
-  Id<LirNode> start{};
+  LoopRange range{};
   bool isNest = false;  // an inner loop reads the rows
 };
 
@@ -105,9 +104,7 @@ bool staySame(LirOptimizer& optimizer, const NaturalLoop& loop,
               const std::vector<RowReads>& reads) {
   for (int position : loop.blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, position)) {
-      bool writes = nodeAt(optimizer, id).kind == LirOpKind::Store || fillsOwnSlot(optimizer, id) ||
-                    mayWriteMemory(optimizer, id);
-      if (!writes) continue;
+      if (!isWriter(optimizer, id)) continue;
       for (const RowReads& row : reads) {
         for (Id<LirNode> load : {row.row, row.lengths, row.data}) {
           if (load && mayChange(optimizer, id, accessOf(optimizer, nodeAt(optimizer, load))))
@@ -117,30 +114,6 @@ bool staySame(LirOptimizer& optimizer, const NaturalLoop& loop,
     }
   }
   return true;
-}
-
-/// Whether the loop counts up by 1 to a limit that is known before it.
-bool findRounds(RowLoop& loop) {
-  const LirOptimizer& optimizer = loop.optimizer;
-  const BlockGraph& graph = optimizer.graph;
-  Id<LirBlock> latch = graph.blocks[size_t(loop.ways.latch)];
-  Id<LirNode> choice = terminatorOf(optimizer, latch, LirOpKind::ConditionalBranch);
-  if (!choice) return false;
-  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, choice).a);
-  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      optimizer.mark[test.b] == optimizer.lastMark) {
-    return false;
-  }
-  const LirNode& next = nodeAt(optimizer, test.a);
-  if (next.kind != LirOpKind::Add || !isConstant(optimizer, next.b, 1)) return false;
-  const LirNode& counter = nodeAt(optimizer, next.a);
-  if (counter.kind != LirOpKind::Phi || optimizer.mark[next.a] != optimizer.lastMark ||
-      lirPhiValueFor(optimizer.module, counter, latch) != test.a) {
-    return false;
-  }
-  loop.limit = test.b;
-  loop.start = lirPhiValueFor(optimizer.module, counter, graph.blocks[size_t(loop.ways.entry)]);
-  return bool(loop.start);
 }
 
 /// Whether the loop runs all its rounds, unless the program ends.
@@ -182,7 +155,9 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
                .reads = std::move(reads),
                .isNest = found != inner};
   markNodes(optimizer, loop.natural);
-  if (!findRounds(loop)) return {};
+  std::optional<LoopRange> range = findLoopRange(optimizer, loop.natural, *ways);
+  if (!range) return {};
+  loop.range = *range;
   return loop;
 }
 
@@ -231,7 +206,7 @@ Id<LirNode> writeTable(TableWriter& writer, const RowLoop& loop, Id<LirNode> tab
   Id<LirNode> count = writer.readHeader(list, ListObject::count, word);
   Id<LirNode> last = writer.write(LirOpKind::Add, word, count, writer.number(-1));
   writer.require(LirCompareCode::UnsignedLess, last, writer.number(maximumRows));
-  Id<LirNode> rounds = writer.write(LirOpKind::Subtract, word, loop.limit, loop.start);
+  Id<LirNode> rounds = writer.write(LirOpKind::Subtract, word, loop.range.limit, loop.range.start);
   writer.require(LirCompareCode::SignedLess, loop.isNest ? writer.number(roundsForNest) : count,
                  rounds);
   Id<LirNode> first = writer.write(LirOpKind::Load, pointer, loop.rows);

@@ -53,6 +53,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
                      .mapFindText = find(RuntimeFunction::MapFindText),
                      .mapFindWords = find(RuntimeFunction::MapFindWords),
+                     .fail = find(RuntimeFunction::Fail),
                      .unpackData = find(RuntimeFunction::UnpackData)};
 }
 

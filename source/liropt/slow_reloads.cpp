@@ -116,16 +116,8 @@ Id<LirNode> reload(ReloadState& state, Reloads& reloads, Id<LirNode> value) {
   LirOptimizer& optimizer = state.optimizer;
   if (const Id<LirNode>* known = reloads.values.find(value)) return *known;
   if (!isKeptForSearches(state, value, reloads.block)) return value;
-  auto [base, offset] = splitAddress(optimizer, nodeAt(optimizer, value).a);
-  Id<LirNode> address = reload(state, reloads, base);
-  if (offset != 0) {
-    address = lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, address,
-                            makeIntConstant(optimizer, LirValueType::Int64, offset));
-    reloads.nodes.push_back(address);
-  }
-  Id<LirNode> copy = copyNode(optimizer, value);
-  nodeAt(optimizer, copy).a = address;
-  reloads.nodes.push_back(copy);
+  Id<LirNode> base = splitAddress(optimizer, nodeAt(optimizer, value).a).base;
+  Id<LirNode> copy = copyLoad(optimizer, value, reload(state, reloads, base), reloads.nodes);
   reloads.values.add(value, copy);
   growNodeTables(optimizer);
   return copy;
@@ -142,8 +134,6 @@ bool reloadFor(ReloadState& state, const Search& search) {
     const LirNode compare = nodeAt(optimizer, search.condition);
     reload(state, reloads, compare.a);
     reload(state, reloads, compare.b);
-  }
-  if (search.condition) {
     Id<LirNode> condition = copyNode(optimizer, search.condition);
     mapOperands(optimizer, condition, reloads.values);
     reloads.nodes.push_back(condition);

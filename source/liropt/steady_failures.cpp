@@ -36,27 +36,6 @@ bool changesSomething(const LirOptimizer& optimizer, Id<LirBlock> block) {
                      [&](Id<LirNode> node) { return changesSomething(optimizer, node); });
 }
 
-/// Whether each round ends with a step of a counter, and another one follows only while it is below
-/// a limit.
-bool countsUp(const LirOptimizer& optimizer, const NaturalLoop& loop) {
-  std::optional<LoopWays> ways = findLoopWays(optimizer, loop);
-  if (!ways) return false;
-  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.header)];
-  Id<LirBlock> latch = optimizer.graph.blocks[size_t(ways->latch)];
-  Id<LirNode> branch = terminatorOf(optimizer, latch, LirOpKind::ConditionalBranch);
-  if (!branch || nodeAt(optimizer, branch).target != header) return false;
-  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, branch).a);
-  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      optimizer.mark[test.b] == optimizer.lastMark) {
-    return false;
-  }
-  const LirNode& next = nodeAt(optimizer, test.a);
-  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, header);
-  return next.kind == LirOpKind::Add && isConstant(optimizer, next.b, 1) &&
-         std::ranges::find(phis, next.a) != phis.end() &&
-         lirPhiValueFor(optimizer.module, nodeAt(optimizer, next.a), latch) == test.a;
-}
-
 /// The only block behind a loop that surely ends and changes nothing; -1 for other loops. What ends
 /// the program does not count.
 int findBlockBehind(LirOptimizer& optimizer, const NaturalLoop& loop) {
@@ -73,7 +52,8 @@ int findBlockBehind(LirOptimizer& optimizer, const NaturalLoop& loop) {
       behind = next;
     }
   }
-  return countsUp(optimizer, loop) ? behind : -1;
+  std::optional<LoopWays> ways = findLoopWays(optimizer, loop);
+  return ways && findLoopRange(optimizer, loop, *ways) ? behind : -1;
 }
 
 /// See `BlockOrder`.

@@ -513,9 +513,23 @@ Main:
         rounds.push(1)
         if length(rounds) == 3:
             print("the end")
-            exit(0)
+            self.end_between(rounds)
         if length(rounds) % 2 == 0:
             self.end_later(rounds)
+
+    # The program ends where one element is out of the list.
+    end_between(rounds=[int]):
+        for _i in range(length(rounds)):
+            last = rounds.pop()
+            if last == 3:
+                self.end_with(rounds)
+            rounds.push(last + 1)
+        self.end_with(rounds)
+
+    end_with(rounds=[int]):
+        for round in rounds:
+            print(round)
+        exit(0)
 
     # Where the characters of a text lie stays the same in all rounds.
     gaps(text=string) -> int:
