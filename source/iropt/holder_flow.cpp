@@ -237,6 +237,20 @@ bool followHolder(ReferenceState& state, HolderFlow& flow, Id<IrNode> candidate,
   return true;
 }
 
+/// The address that was taken before the node, or one counted from it, is used behind the node.
+bool isAddressUsedAfter(const ReferenceState& state, Id<IrNode> start, Id<IrNode> taken,
+                        Id<IrLocal> address) {
+  return std::ranges::any_of(state.localUses[size_t(address.index)], [&](Id<IrNode> use) {
+    const IrNode& node = state.program.nodes[use];
+    bool isBetween = state.nodeBlock[start] == state.nodeBlock[taken] &&
+                     state.nodePosition[start] > state.nodePosition[taken] &&
+                     state.nodePosition[start] < state.nodePosition[use];
+    bool isPart = node.kind == IrNodeKind::FieldAddress || node.kind == IrNodeKind::ElementAddress;
+    return state.nodeBlock[use] != state.nodeBlock[taken] || isBetween ||
+           (isPart && isAddressUsedAfter(state, start, taken, node.destination));
+  });
+}
+
 bool isUnusedAfter(const ReferenceState& state, HolderFlow& flow, Id<IrNode> start,
                    Id<IrLocal> local, bool mayRelease) {
   // Most temporaries live within one block and need no search.
@@ -244,6 +258,12 @@ bool isUnusedAfter(const ReferenceState& state, HolderFlow& flow, Id<IrNode> sta
   const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
   int32_t home = state.nodeBlock[start];
   auto isAtHome = [&](Id<IrNode> node) { return state.nodeBlock[node] == home; };
+  bool isReached = std::ranges::any_of(uses, [&](Id<IrNode> use) {
+    const IrNode& node = state.program.nodes[use];
+    return node.kind == IrNodeKind::LocalAddress &&
+           isAddressUsedAfter(state, start, use, node.destination);
+  });
+  if (isReached) return false;
   if (definitions.size() == 1 && isAtHome(definitions[0]) && uses.size() < 64 &&
       std::all_of(uses.begin(), uses.end(), [&](Id<IrNode> use) {
         return isAtHome(use) && state.nodePosition[use] > state.nodePosition[definitions[0]];

@@ -372,6 +372,25 @@ Letters:
             sizes += last + ","
         return f"{sizes} {longest} {self.words}"
 
+# Changes what it is given, while it reads itself.
+Sheet:
+    public mark = 0
+    public rows = [1, 2, 3]
+
+    compare(depth=int, other=Sheet) -> int:
+        other.mark += depth
+        if depth <= 0:
+            return other.mark
+        others = [[depth], [depth]]
+        return self.compare(depth - 1, other) * 1000 + length(self.rows) * 100 + length(others)
+
+    # The last use of the sheet is a call on it that gets it as well.
+    compared(depth=int) -> int:
+        sheet = Sheet()
+        if depth == 0:
+            return 0
+        return sheet.compare(depth, sheet)
+
 Main:
     init(args=[string]):
         club = &Club()
@@ -440,3 +459,4 @@ Main:
         text = labels[0].text
         parallel [label.grow() for label in labels]
         print(text, whole.text, labels[0].text)
+        print(Sheet().compared(2), Sheet().compared(0), Sheet().compared(3))
