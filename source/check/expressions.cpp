@@ -17,6 +17,9 @@
 #include "check/type_names.h"
 #include "check/unary_expressions.h"
 #include "model/builtins.h"
+#include "model/declaration_queries.h"
+#include "model/language_words.h"
+#include "model/type_parts.h"
 
 namespace rung {
 namespace {
@@ -345,6 +348,23 @@ Id<Type> requireStorableType(CheckerState& state, Id<SyntaxNode> node, Id<Type> 
 
 namespace {
 
+/// The value itself, or the first of its elements that has no text.
+Id<Type> partWithoutText(const CompilationContext& context, Id<Type> type) {
+  const TypeKind kind = context.types[type].kind;
+  const bool showsParts = kind == TypeKind::List || kind == TypeKind::Array ||
+                          kind == TypeKind::Nullable || kind == TypeKind::Map ||
+                          isTupleType(context, type);
+  Id<Type> found = type;
+  if (showsParts) {
+    anyPart(context, type, [&](Id<Type> part) {
+      if (isDisplayableType(context, part)) return false;
+      found = partWithoutText(context, part);
+      return true;
+    });
+  }
+  return found;
+}
+
 /// How a value that has no text can be shown all the same.
 std::string_view adviceForText(const CheckerState& state, Id<Type> type) {
   constexpr std::string_view ofRecords =
@@ -354,8 +374,12 @@ std::string_view adviceForText(const CheckerState& state, Id<Type> type) {
   switch (rowOf(state, type).kind) {
     case TypeKind::Outcome: return "value() gives what is inside, error() the text of the failure";
     case TypeKind::Weak: return "'if object := value:' gives the object a name when it is there";
-    case TypeKind::Interface:
-    case TypeKind::Reference: return "print its fields, or call a function that returns a text";
+    case TypeKind::Reference:
+      if (findMethodByName(state.context, rowOf(state, type).declaration, toTextName)) {
+        return "only a call shows an object of this kind: object.to_text()";
+      }
+      [[fallthrough]];
+    case TypeKind::Interface: return "print its fields, or call a function that returns a text";
     case TypeKind::Channel: return "receive() takes a value out of the channel";
     case TypeKind::Pool: return "go over its objects with 'for'";
     default: return ofRecords;
@@ -369,8 +393,9 @@ void requireDisplayable(CheckerState& state, Id<SyntaxNode> node, Id<Type> type)
   if (isInvalid(state, requireStorableType(state, node, type))) return;
   Id<Diagnostic> error = reportCheckError(state, nodeOf(state, node).location,
                                           joinTexts(typeName(state.context, type), " has no text"));
-  std::string parts = partsOfResult(state.context, type);
-  addCheckNote(state, error, parts.empty() ? std::string(adviceForText(state, type)) : parts);
+  std::string note = partsOfResult(state.context, type);
+  if (note.empty()) note = adviceForText(state, partWithoutText(state.context, type));
+  addCheckNote(state, error, note);
 }
 
 Id<Type> checkElements(CheckerState& state, std::span<const Id<SyntaxNode>> elements,

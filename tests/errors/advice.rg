@@ -27,6 +27,8 @@ Tools:
 Door:
     destroy():
         pass
+    to_text() -> string:
+        return "door"
 
 foreign C("libc.so.6"):
     Pair:
@@ -58,6 +60,7 @@ Main:
         nodes = [&Node()]
         nodes.sort()  # error: &Node has no order to sort by # note: references cannot be sorted; sort a list of records that hold them, with a function 'less_than(other) -> bool'
         print(Tools.make(1).name)  # error: outcome(Node) has no field 'name' # note: an outcome may be a failure; 'if name := outcome.value():' gives its value a name when it is not
+        print([1: &Door()], (1, Node()))  # error: [int: &Door] has no text # note: only a call shows an object of this kind: object.to_text() # error: (int, Node) has no text # note: a record has the text that its function 'to_text() -> string' returns
         word = "abc"
         print(word.contains("a"))  # error: string has no function 'contains' # note: write 'in': "part" in text, value in list, key in map
         print(word.toUpper())  # error: string has no function 'toUpper' # note: write upper(...)
