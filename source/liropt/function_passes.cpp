@@ -44,18 +44,19 @@ bool mergeEqualValues(LirOptimizer& optimizer) {
   return changed;
 }
 
-bool keepStoredValues(LirOptimizer& optimizer) {
-  if (!runPass(optimizer, "mergeStoredValues", mergeStoredValues, AfterPass::Simplify))
-    return false;
+/// Runs a pass that can make values equal.
+bool runAndMerge(LirOptimizer& optimizer, std::string_view name, bool (&pass)(LirOptimizer&),
+                 AfterPass after = AfterPass::Nothing) {
+  if (!runPass(optimizer, name, pass, after)) return false;
   mergeEqualValues(optimizer);
   return true;
 }
 
-bool lookOnce(LirOptimizer& optimizer) {
-  if (!runPass(optimizer, "mergeEqualChoices", mergeEqualChoices, AfterPass::Simplify))
-    return false;
-  mergeEqualValues(optimizer);
-  return true;
+/// Reads and chooses once what is the same again.
+bool mergeReadValues(LirOptimizer& optimizer) {
+  constexpr AfterPass simplify = AfterPass::Simplify;
+  bool changed = runAndMerge(optimizer, "mergeStoredValues", mergeStoredValues, simplify);
+  return runAndMerge(optimizer, "mergeEqualChoices", mergeEqualChoices, simplify) || changed;
 }
 
 /// Letters that are read more than once are read once: each way to read one takes many nodes.
@@ -67,8 +68,7 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
     simplifyToFixpoint(optimizer);
     mergeEqualValues(optimizer);
   }
-  changed |= keepStoredValues(optimizer);
-  changed |= lookOnce(optimizer);
+  changed |= mergeReadValues(optimizer);
   changed |= runPass(optimizer, "decideBranches", decideBranches, simplify);
   if (runPass(
           optimizer, "inlineTextReads",
@@ -117,15 +117,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       simplifyToFixpoint(optimizer);
       runPass(optimizer, "numberValues", numberValues);
     }
-    if (runPass(optimizer, "separateQuietRounds", separateQuietRounds, simplify))
-      mergeEqualValues(optimizer);
+    runAndMerge(optimizer, "separateQuietRounds", separateQuietRounds, simplify);
     runPass(optimizer, "rotateLoops", rotateLoops);
-    if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) mergeEqualValues(optimizer);
+    runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   }
-  if (runPass(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify)) {
-    mergeEqualValues(optimizer);
-    changed = true;
-  }
+  changed |= runAndMerge(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify);
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
@@ -162,8 +158,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);
       simplifyToFixpoint(optimizer);
-      if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants))
-        mergeEqualValues(optimizer);
+      runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     }
     if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
       runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
@@ -221,14 +216,10 @@ void runFunctionPasses(LirOptimizer& optimizer) {
       optimizer, "shortenAppends",
       [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);
   bool again = mergeEqualValues(optimizer);
-  again |= keepStoredValues(optimizer);
-  again |= lookOnce(optimizer);
+  again |= mergeReadValues(optimizer);
   runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
-  if (runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants)) {
-    again = true;
-    mergeEqualValues(optimizer);
-  }
+  again |= runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   again |= runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   bool rotated = optimizer.options.rotateLoops && runPass(optimizer, "rotateLoops", rotateLoops);
   if (optimizer.options.rotateLoops)
@@ -241,8 +232,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     // Only when the address of a list has left the loop can its length follow, then the test of a
     // fixed index, and then the element.
     for (int round = 0; round < maximumHoistRounds; round++) {
-      bool changed = runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-      if (changed) mergeEqualValues(optimizer);
+      bool changed = runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       changed |= runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures);
       if (!changed) break;
     }
