@@ -237,6 +237,11 @@ bool followHolder(ReferenceState& state, HolderFlow& flow, Id<IrNode> candidate,
   return true;
 }
 
+bool takesAddress(const IrNode& node) {
+  return node.kind == IrNodeKind::LocalAddress || node.kind == IrNodeKind::FieldAddress ||
+         node.kind == IrNodeKind::ElementAddress;
+}
+
 /// The address that was taken before the node, or one counted from it, is used behind the node.
 bool isAddressUsedAfter(const ReferenceState& state, Id<IrNode> start, Id<IrNode> taken,
                         Id<IrLocal> address) {
@@ -245,9 +250,8 @@ bool isAddressUsedAfter(const ReferenceState& state, Id<IrNode> start, Id<IrNode
     bool isBetween = state.nodeBlock[start] == state.nodeBlock[taken] &&
                      state.nodePosition[start] > state.nodePosition[taken] &&
                      state.nodePosition[start] < state.nodePosition[use];
-    bool isPart = node.kind == IrNodeKind::FieldAddress || node.kind == IrNodeKind::ElementAddress;
     return state.nodeBlock[use] != state.nodeBlock[taken] || isBetween ||
-           (isPart && isAddressUsedAfter(state, start, taken, node.destination));
+           (takesAddress(node) && isAddressUsedAfter(state, start, taken, node.destination));
   });
 }
 
@@ -260,10 +264,10 @@ bool isUnusedAfter(const ReferenceState& state, HolderFlow& flow, Id<IrNode> sta
   auto isAtHome = [&](Id<IrNode> node) { return state.nodeBlock[node] == home; };
   bool isReached = std::ranges::any_of(uses, [&](Id<IrNode> use) {
     const IrNode& node = state.program.nodes[use];
-    return node.kind == IrNodeKind::LocalAddress &&
-           isAddressUsedAfter(state, start, use, node.destination);
+    return takesAddress(node) && isAddressUsedAfter(state, start, use, node.destination);
   });
-  if (isReached) return false;
+  flow.stepsLeft -= int64_t(uses.size());
+  if (isReached || flow.stepsLeft < 0) return false;
   if (definitions.size() == 1 && isAtHome(definitions[0]) && uses.size() < 64 &&
       std::all_of(uses.begin(), uses.end(), [&](Id<IrNode> use) {
         return isAtHome(use) && state.nodePosition[use] > state.nodePosition[definitions[0]];

@@ -397,6 +397,28 @@ Sheet:
             return 0
         return sheet.compare(depth, sheet)
 
+Member:
+    public name = string
+    init(name=string):
+        self.name = name + "."
+    joined(depth=int, other=string) -> string:
+        names = [f"{depth}", f"{depth + 1}"]
+        return self.name + other if depth < 5 else self.joined(depth - 1, other) + names[0]
+
+Group:
+    count = 0
+    named(depth=int, member=null(&Member)) -> string:
+        self.count += depth
+        if depth > 5:
+            return self.named(depth - 1, member)
+        if found := member:
+            return found.name
+        return ""
+    # The member is last named in an argument of a call on it.
+    run(depth=int) -> string:
+        member = &Member(f"member {depth}")
+        return member.joined(depth, self.named(depth, member))
+
 Main:
     init(args=[string]):
         club = &Club()
@@ -469,3 +491,5 @@ Main:
         sheet = Sheet()
         sheets = [Sheet()]
         print(sheet.renew(sheet), sheet.rows, parallel [each.renew(each) for each in sheets], sheets[0].rows)
+        group = &Group()
+        print(group.run(3), group.run(7))
