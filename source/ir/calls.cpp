@@ -18,6 +18,24 @@ Id<SyntaxNode> receiverOfCall(const LoweringState& state, Id<SyntaxNode> call) {
   return syntaxOf(state, syntaxOf(state, call).childA).childA;
 }
 
+/// A function that changes its receiver may end what an argument still needs, when both are the
+/// same variable or one is a part of the other.
+void separateFromReceiver(LoweringState& state, Id<IrPlace> receiver,
+                          std::vector<IrArgument>& arguments, SourceLocation location) {
+  while (state.places[receiver].parent) receiver = state.places[receiver].parent;
+  const IrPlace root = state.places[receiver];
+  // Arguments have been read from there already when a variable is an element of a parallel loop.
+  bool isElement = root.kind == IrPlaceKind::AtAddress && root.local != state.receiver;
+  if (root.kind != IrPlaceKind::InLocal && !isElement) return;
+  for (IrArgument& argument : arguments) {
+    IrValue& value = argument.value;
+    if (!value || value.isTemporary || !isCounted(state, value.local)) continue;
+    if (!isElement && value.local != root.local) continue;
+    value = temporary(emitCopy(state, value.local, location));
+    pinTemporary(state, value);
+  }
+}
+
 IrValue lowerFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
@@ -35,8 +53,11 @@ IrValue lowerFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
     receiver.value = lowerExpressionValue(state, receiverNode);
     pinTemporary(state, receiver.value);
   }
-  return emitFunctionCall(state, info.function, receiver,
-                          lowerCallArguments(state, call, info.function), marks, location);
+  std::vector<IrArgument> arguments = lowerCallArguments(state, call, info.function);
+  if (receiver.place && state.context.functions[info.function].mayChangeReceiver()) {
+    separateFromReceiver(state, receiver.place, arguments, location);
+  }
+  return emitFunctionCall(state, info.function, receiver, arguments, marks, location);
 }
 
 IrValue lowerInterfaceCall(LoweringState& state, Id<SyntaxNode> call) {

@@ -384,6 +384,12 @@ Sheet:
         others = [[depth], [depth]]
         return self.compare(depth - 1, other) * 1000 + length(self.rows) * 100 + length(others)
 
+    # Loses its rows, which the other may have as well.
+    renew(other=Sheet) -> string:
+        self.rows = [self.mark, 8]
+        rows = [[self.mark, 9], [7]]
+        return f"{other.rows}{self.rows}{length(rows)}"
+
     # The last use of the sheet is a call on it that gets it as well.
     compared(depth=int) -> int:
         sheet = Sheet()
@@ -460,3 +466,6 @@ Main:
         parallel [label.grow() for label in labels]
         print(text, whole.text, labels[0].text)
         print(Sheet().compared(2), Sheet().compared(0), Sheet().compared(3))
+        sheet = Sheet()
+        sheets = [Sheet()]
+        print(sheet.renew(sheet), sheet.rows, parallel [each.renew(each) for each in sheets], sheets[0].rows)
