@@ -214,6 +214,24 @@ void findNeededRange(Walk& walk) {
   }
 }
 
+bool takesAddress(const IrNode& node) {
+  return node.kind == IrNodeKind::LocalAddress || node.kind == IrNodeKind::FieldAddress ||
+         node.kind == IrNodeKind::ElementAddress;
+}
+
+/// The address that was taken before the node, or one counted from it, is used behind the node.
+bool isAddressUsedAfter(const ReferenceState& state, Id<IrNode> start, Id<IrNode> taken,
+                        Id<IrLocal> address) {
+  return std::ranges::any_of(state.localUses[size_t(address.index)], [&](Id<IrNode> use) {
+    const IrNode& node = state.program.nodes[use];
+    bool isBetween = state.nodeBlock[start] == state.nodeBlock[taken] &&
+                     state.nodePosition[start] > state.nodePosition[taken] &&
+                     state.nodePosition[start] < state.nodePosition[use];
+    return state.nodeBlock[use] != state.nodeBlock[taken] || isBetween ||
+           (takesAddress(node) && isAddressUsedAfter(state, start, taken, node.destination));
+  });
+}
+
 }  // namespace
 
 bool followHolder(ReferenceState& state, HolderFlow& flow, Id<IrNode> candidate, bool isPlain) {
@@ -235,24 +253,6 @@ bool followHolder(ReferenceState& state, HolderFlow& flow, Id<IrNode> candidate,
   if (flow.ends.empty()) return false;
   if (isPlain) findNeededRange(walk);
   return true;
-}
-
-bool takesAddress(const IrNode& node) {
-  return node.kind == IrNodeKind::LocalAddress || node.kind == IrNodeKind::FieldAddress ||
-         node.kind == IrNodeKind::ElementAddress;
-}
-
-/// The address that was taken before the node, or one counted from it, is used behind the node.
-bool isAddressUsedAfter(const ReferenceState& state, Id<IrNode> start, Id<IrNode> taken,
-                        Id<IrLocal> address) {
-  return std::ranges::any_of(state.localUses[size_t(address.index)], [&](Id<IrNode> use) {
-    const IrNode& node = state.program.nodes[use];
-    bool isBetween = state.nodeBlock[start] == state.nodeBlock[taken] &&
-                     state.nodePosition[start] > state.nodePosition[taken] &&
-                     state.nodePosition[start] < state.nodePosition[use];
-    return state.nodeBlock[use] != state.nodeBlock[taken] || isBetween ||
-           (takesAddress(node) && isAddressUsedAfter(state, start, taken, node.destination));
-  });
 }
 
 bool isUnusedAfter(const ReferenceState& state, HolderFlow& flow, Id<IrNode> start,
