@@ -214,24 +214,6 @@ void findNeededRange(Walk& walk) {
   }
 }
 
-bool takesAddress(const IrNode& node) {
-  return node.kind == IrNodeKind::LocalAddress || node.kind == IrNodeKind::FieldAddress ||
-         node.kind == IrNodeKind::ElementAddress;
-}
-
-/// The address that was taken before the node, or one counted from it, is used behind the node.
-bool isAddressUsedAfter(const ReferenceState& state, Id<IrNode> start, Id<IrNode> taken,
-                        Id<IrLocal> address) {
-  return std::ranges::any_of(state.localUses[size_t(address.index)], [&](Id<IrNode> use) {
-    const IrNode& node = state.program.nodes[use];
-    bool isBetween = state.nodeBlock[start] == state.nodeBlock[taken] &&
-                     state.nodePosition[start] > state.nodePosition[taken] &&
-                     state.nodePosition[start] < state.nodePosition[use];
-    return state.nodeBlock[use] != state.nodeBlock[taken] || isBetween ||
-           (takesAddress(node) && isAddressUsedAfter(state, start, taken, node.destination));
-  });
-}
-
 }  // namespace
 
 bool followHolder(ReferenceState& state, HolderFlow& flow, Id<IrNode> candidate, bool isPlain) {
@@ -260,18 +242,15 @@ bool isUnusedAfter(const ReferenceState& state, HolderFlow& flow, Id<IrNode> sta
   // Most temporaries live within one block and need no search.
   const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
   const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
-  int32_t home = state.nodeBlock[start];
-  auto isAtHome = [&](Id<IrNode> node) { return state.nodeBlock[node] == home; };
-  bool isReached = std::ranges::any_of(uses, [&](Id<IrNode> use) {
-    const IrNode& node = state.program.nodes[use];
-    return takesAddress(node) && isAddressUsedAfter(state, start, use, node.destination);
-  });
-  flow.stepsLeft -= int64_t(uses.size());
-  if (isReached || flow.stepsLeft < 0) return false;
-  if (definitions.size() == 1 && isAtHome(definitions[0]) && uses.size() < 64 &&
-      std::all_of(uses.begin(), uses.end(), [&](Id<IrNode> use) {
-        return isAtHome(use) && state.nodePosition[use] > state.nodePosition[definitions[0]];
+  int32_t home = definitions.size() == 1 ? state.nodeBlock[definitions[0]] : -1;
+  if (home >= 0 && uses.size() < 64 && std::all_of(uses.begin(), uses.end(), [&](Id<IrNode> use) {
+        return state.nodeBlock[use] == home &&
+               state.nodePosition[use] > state.nodePosition[definitions[0]];
       })) {
+    if (home != state.nodeBlock[start] ||
+        state.nodePosition[start] < state.nodePosition[definitions[0]]) {
+      return true;
+    }
     return std::all_of(uses.begin(), uses.end(), [&](Id<IrNode> use) {
       return state.nodePosition[use] <= state.nodePosition[start] || state.nodeDeleted[use] ||
              (mayRelease && state.program.nodes[use].kind == IrNodeKind::Release);

@@ -97,6 +97,33 @@ void moveIntoCopy(ReferenceState& state, Id<IrNode> copy) {
   state.nodeDeleted[release] = true;
 }
 
+/// Nothing behind the node reads the value that the local has there, nor what was borrowed from it.
+bool isValueUnusedAfter(const ReferenceState& state, HolderFlow& flow, Id<IrNode> node,
+                        Id<IrLocal> local) {
+  if (!isUnusedAfter(state, flow, node, local, true)) return false;
+  std::vector<Id<IrLocal>> pending{local};
+  Set<Id<IrLocal>> met;
+  while (!pending.empty()) {
+    Id<IrLocal> holder = pending.back();
+    pending.pop_back();
+    for (Id<IrNode> use : state.localUses[size_t(holder.index)]) {
+      if (--flow.stepsLeft < 0) return false;
+      const IrNode& reader = state.program.nodes[use];
+      // Other copies of the local itself have taken its reference over.
+      bool isBorrowed =
+          holder != local || reader.kind != IrNodeKind::Copy || state.nodeMarks[use].isLoan;
+      if (use == node || state.nodeDeleted[use] || !reader.destination || !isBorrowed ||
+          irOperand(state.program, use, 0) != holder || !passesValueOn(state, reader) ||
+          !met.add(reader.destination)) {
+        continue;
+      }
+      if (!isUnusedAfter(state, flow, node, reader.destination, false)) return false;
+      pending.push_back(reader.destination);
+    }
+  }
+  return true;
+}
+
 /// Constants need no count, and the last use of a value of its own hands the reference on.
 void convertCopyToMove(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
   Id<IrLocal> source = irOperand(state.program, copy, 0);
@@ -109,7 +136,7 @@ void convertCopyToMove(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy)
   }
   if (!isFreshReferenceLocal(state, source) ||
       !hasPlainRelease(state, currentLocalType(state, source)) ||
-      !isUnusedAfter(state, flow, copy, source, true)) {
+      !isValueUnusedAfter(state, flow, copy, source)) {
     return;
   }
   nodeOf(state, copy).kind = IrNodeKind::Copy;

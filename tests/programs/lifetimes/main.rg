@@ -418,6 +418,11 @@ Group:
     run(depth=int) -> string:
         member = &Member(f"member {depth}")
         return member.joined(depth, self.named(depth, member))
+    # The name was read before.
+    frame(depth=int) -> string:
+        member = &Member(f"framed {depth}")
+        name = member.name
+        return f"{name}{self.named(depth, member)}{name}"
 
 Main:
     init(args=[string]):
@@ -492,4 +497,4 @@ Main:
         sheets = [Sheet()]
         print(sheet.renew(sheet), sheet.rows, parallel [each.renew(each) for each in sheets], sheets[0].rows)
         group = &Group()
-        print(group.run(3), group.run(7))
+        print(group.run(3), group.run(7), group.frame(3), group.frame(7))
