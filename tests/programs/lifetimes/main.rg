@@ -422,7 +422,7 @@ Group:
     frame(depth=int) -> string:
         member = &Member(f"framed {depth}")
         name = member.name
-        return f"{name}{self.named(depth, member)}{name}"
+        return f"{name}{length(self.named(depth, member))}{name}"
 
 Main:
     init(args=[string]):
