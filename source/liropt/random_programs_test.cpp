@@ -18,9 +18,13 @@ struct Outcome {
   std::string report;  // everything that can be told from outside
   std::string fault;
   int64_t steps = 0;
+  std::vector<uint64_t> headerBytes{};
 };
 
-Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t maximumSteps) {
+/// Nobody reads the headers of objects when the program has failed: those that `original` has
+/// written may then be as they were before.
+Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t maximumSteps,
+                   const Outcome* original = nullptr) {
   TestMachine machine(module);
   machine.maximumSteps = maximumSteps;
   std::vector<uint64_t> arguments;
@@ -34,6 +38,11 @@ Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t 
     }
   }
   uint64_t result = machine.run(function, arguments);
+  if (!machine.fault.empty()) {
+    for (uint64_t byte : original != nullptr ? original->headerBytes : machine.headerBytes) {
+      machine.memory[byte] = 0;
+    }
+  }
   std::string report = joinTexts(machine.events, machine.fault, "\nresult ", result, "\n");
   for (const LirGlobal& global : module.globals) {
     if (global.readOnly) continue;  // the optimiser may have made it
@@ -42,7 +51,7 @@ Outcome runProgram(const LowIrModule& module, Id<LirFunction> function, int64_t 
       report += joinTexts(int(machine.memory[address + i]), " ");
     }
   }
-  return {report + "\n", machine.fault, machine.steps};
+  return {report + "\n", machine.fault, machine.steps, machine.headerBytes};
 }
 
 /// What this build stored is there for the next one.
@@ -120,7 +129,7 @@ std::string findDifference(uint64_t number) {
     if (difference.empty() && variant.hasRegularLoops) difference = findIrregularLoop(module);
     if (difference.empty()) {
       Outcome outcome =
-          runProgram(module, writer.callees.back().function, expected.steps * 2 + 1000);
+          runProgram(module, writer.callees.back().function, expected.steps * 2 + 1000, &expected);
       if (outcome.report == expected.report) continue;
       difference = joinTexts("instead of\n", expected.report, "it gives\n", outcome.report);
     }

@@ -24,6 +24,7 @@ struct TestMachine {
   int64_t maximumSteps = 300'000;
   std::vector<uint8_t> memory = std::vector<uint8_t>(memoryStart);
   Map<Id<LirSymbol>, int64_t> addresses{};
+  std::vector<uint64_t> headerBytes{};  // addresses of what was written to headers of objects
 
   explicit TestMachine(const LowIrModule& lir) : module(lir) {
     for (const LirGlobal& global : module.globals) {
@@ -225,7 +226,12 @@ inline uint64_t TestMachine::evaluate(Frame& frame, const LirNode& node) {
       return address;
     }
     case Load: return read(a, sizeOf(node.type));
-    case Store: return write(b, a, sizeOf(node.type)), 0;
+    case Store:
+      write(b, a, sizeOf(node.type));
+      for (int i = 0; i < sizeOf(node.type) && isHeaderStore(node); i++) {
+        if (isInside(b, sizeOf(node.type))) headerBytes.push_back(b + uint64_t(i));
+      }
+      return 0;
     case Copy:
       if (isInside(a, node.immediate) && isInside(b, node.immediate)) {
         std::memmove(&memory[a], &memory[b], size_t(node.immediate));
