@@ -155,6 +155,15 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
                .reads = std::move(reads),
                .isNest = found != inner};
   markNodes(optimizer, loop.natural);
+  auto isInside = [&](Id<LirNode> load) {
+    return !load || optimizer.mark[load] == optimizer.lastMark;
+  };
+  // What is read of a row behind the loop needs the row itself.
+  if (!std::ranges::all_of(loop.reads, [&](const RowReads& row) {
+        return isInside(row.lengths) && isInside(row.data);
+      })) {
+    return {};
+  }
   std::optional<LoopRange> range = findLoopRange(optimizer, loop.natural, *ways);
   if (!range) return {};
   loop.range = *range;
