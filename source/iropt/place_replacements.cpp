@@ -3,15 +3,24 @@
 #include "model/type_queries.h"
 
 namespace rung {
+namespace {
+
+/// What gave the released value, when it is of this kind, in the same block and for the release
+/// alone.
+Id<IrNode> sourceOfRelease(const ReferenceState& state, Id<IrNode> release, IrNodeKind kind) {
+  Id<IrLocal> old = irOperand(state.program, release, 0);
+  Id<IrNode> source = onlyDefinition(state, old);
+  bool isSource = source && state.program.nodes[source].kind == kind &&
+                  state.nodeBlock[source] == state.nodeBlock[release] &&
+                  state.localUses[size_t(old.index)].size() == 1;
+  return isSource ? source : Id<IrNode>{};
+}
+
+}  // namespace
 
 std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNode> release) {
-  Id<IrLocal> old = irOperand(state.program, release, 0);
-  Id<IrNode> load = onlyDefinition(state, old);
-  if (!load || state.program.nodes[load].kind != IrNodeKind::Load ||
-      state.nodeBlock[load] != state.nodeBlock[release] ||
-      state.localUses[size_t(old.index)].size() != 1) {
-    return {};
-  }
+  Id<IrNode> load = sourceOfRelease(state, release, IrNodeKind::Load);
+  if (!load) return {};
   Id<IrLocal> address = irOperand(state.program, load, 0);
   const std::vector<Id<IrNode>>& nodes =
       irBlockNodes(state.program, state.currentFunction, state.nodeBlock[release]);
@@ -26,13 +35,8 @@ std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNod
 }
 
 Id<IrNode> findLastCopy(const ReferenceState& state, Id<IrNode> release) {
-  Id<IrLocal> old = irOperand(state.program, release, 0);
-  Id<IrNode> copy = onlyDefinition(state, old);
-  if (!copy || state.program.nodes[copy].kind != IrNodeKind::Copy ||
-      state.nodeBlock[copy] != state.nodeBlock[release] ||
-      state.localUses[size_t(old.index)].size() != 1) {
-    return {};
-  }
+  Id<IrNode> copy = sourceOfRelease(state, release, IrNodeKind::Copy);
+  if (!copy) return {};
   Id<IrLocal> variable = irOperand(state.program, copy, 0);
   return state.localMarks[size_t(variable.index)].isLent ? Id<IrNode>{} : copy;
 }
