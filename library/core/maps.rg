@@ -273,12 +273,13 @@ extend Runtime:
             at = at + 1 & mask
         Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
-    # Closes the gaps of removed entries. The buffer grows unless a quarter of it is free then.
+    # Closes the gaps of removed entries. The buffer grows unless more than half of it is free then: fewer
+    # free places would soon be used up where old entries give way to new ones.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
         bound = Memory.load_i64(map + MapObject.bound)
         capacity = Memory.load_u32(map + MapObject.capacity)
-        if count * 4 >= capacity * 3:
+        if count * 2 >= capacity:
             capacity = max(capacity * 2, 8)
             size = self.entry_size(map)
             if capacity > 0x40000000 or capacity * size > 0x3000000000:
