@@ -111,14 +111,15 @@ extend Runtime:
     spread_word(value=int) -> int:
         return self.hash_step(value ^ (value >> 32 & 0xffffffff))
 
+    # The words are mixed in the end only, since each of them would wait for the one before.
     hash_words(start=int, size=int) -> int:
-        hash = size
+        hash = 0
         at = start
         while at < start + size:
             word = Memory.load_i64(at)
-            hash = self.hash_step(hash ^ word ^ (word >> 32 & 0xffffffff))
+            hash = (hash + (word ^ (word >> 32 & 0xffffffff))) * -0x61c8864680b583eb
             at += 8
-        return hash | -0x8000000000000000
+        return hash ^ (hash >> 32 & 0xffffffff) | -0x8000000000000000
 
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:
