@@ -256,6 +256,13 @@ extend Runtime:
     append_entry(map=int, start=int, hash=int) -> int:
         bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
+        self.begin_last(map, entry, start, bound)
+        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
+        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_u32(map + MapObject.mask), hash, bound)
+        return entry
+
+    # The entry at the position `bound` begins with this word.
+    begin_last(map=int, entry=int, start=int, bound=int):
         Memory.store_64(entry, start)
         if start == 0:
             Memory.store_32(map + MapObject.zero, bound + 1)
@@ -263,9 +270,6 @@ extend Runtime:
         if numbers != 0:
             Memory.store_64(numbers + bound * 8 + 8, Memory.load_i64(numbers + bound * 8) + 1)
         Memory.store_64(map + MapObject.bound, bound + 1)
-        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
-        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_u32(map + MapObject.mask), hash, bound)
-        return entry
 
     enter_slot(slots=int, mask=int, hash=int, position=int):
         at = hash & mask
@@ -273,13 +277,13 @@ extend Runtime:
             at = at + 1 & mask
         Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
-    # Closes the gaps of removed entries. The buffer grows unless more than half of it is free then, so
-    # that no more entries move than new ones have come.
+    # Closes the gaps of removed entries. The buffer grows unless half of it is free then, or two thirds
+    # of a small one: fewer places would soon be used up where new entries take the place of old ones.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
         bound = Memory.load_i64(map + MapObject.bound)
         capacity = Memory.load_u32(map + MapObject.capacity)
-        if count * 2 >= capacity:
+        if count * (2 if capacity > 0x1000 else 3) >= capacity:
             capacity = max(capacity * 2, 8)
             size = self.entry_size(map)
             if capacity > 0x40000000 or capacity * size > 0x3000000000:
@@ -478,6 +482,41 @@ extend Runtime:
         Memory.store_64(place - 8, text)
         return place
 
+    # The same two, but the entry becomes the last one, as if it had left the map before.
+    rt_map_renew_word(map=int, key=int) -> int:
+        if self.is_full(map):
+            self.make_room(map)
+        hash = self.spread_word(key)
+        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
+        if entry != 0:
+            return self.move_to_end(map, entry, hash) + MapEntry.value_of_word
+        return self.new_place(map, key, hash)
+
+    rt_map_renew_text(map=int, text=int) -> int:
+        if self.is_full(map):
+            self.make_room(map)
+        entry = self.find_text_entry(map, text, self.hash_text(text))
+        if entry != 0:
+            return self.move_to_end(map, entry, Memory.load_i64(entry)) + MapEntry.value
+        return self.rt_map_place_text(map, text)
+
+    # There is room for a new entry, whose place and number this one takes.
+    move_to_end(map=int, entry=int, hash=int) -> int:
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        bound = Memory.load_i64(map + MapObject.bound)
+        last = entries + bound * size
+        Memory.copy_memory(last, entry, size)
+        self.begin_last(map, last, Memory.load_i64(entry), bound)
+        Memory.store_64(entry, 0)
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        at = self.slot_of_entry(slots, mask, entry, entries - size, size, hash)
+        Memory.store_32(slots + at * 4, hash & ~mask | bound + 1)
+        if entry == entries + Memory.load_u32(map + MapObject.first) * size:
+            self.find_first(map)
+        return last
+
     new_place(map=int, start=int, hash=int) -> int:
         entry = self.add_entry(map, start, hash)
         place = entry + self.value_offset(map)
@@ -553,23 +592,30 @@ extend Runtime:
             Memory.store_32(map + MapObject.zero, 0)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
+        if entry == entries + Memory.load_u32(map + MapObject.first) * size:
+            self.find_first(map)
+
+    find_first(map=int):
         first = Memory.load_u32(map + MapObject.first)
-        if entry == entries + first * size:
-            bound = Memory.load_i64(map + MapObject.bound)
-            while first < bound and not self.rt_map_entry_used(map, first):
-                first += 1
-            Memory.store_32(map + MapObject.first, first)
+        bound = Memory.load_i64(map + MapObject.bound)
+        while first < bound and not self.rt_map_entry_used(map, first):
+            first += 1
+        Memory.store_32(map + MapObject.first, first)
 
     # `before` is the place before the first entry, since slots hold the position plus one. Searches
     # need not go on behind the slot when they end there.
     leave_slot(map=int, entry=int, before=int, size=int, hash=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
+        at = self.slot_of_entry(slots, mask, entry, before, size, hash)
+        is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
+        Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
+
+    slot_of_entry(slots=int, mask=int, entry=int, before=int, size=int, hash=int) -> int:
         at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask
-        is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
-        Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
+        return at
 
     rt_map_keys(map=int) -> int:
         return self.collect_column(map, Memory.load_i64(map + MapObject.key), self.key_offset(map))

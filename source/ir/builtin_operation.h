@@ -62,6 +62,7 @@ enum class BuiltinOperation : uint8_t {
   MapNew,         // -> map (owned)
   MapLength,      // map -> int
   MapSet,         // map, key* (borrowed when `integer` is 1), value* (when `target` is 1)
+  MapRenew,       // the same, and the entry becomes the last one; the optimiser makes it
   MapGet,         // map, key -> null(value) (owned; borrowed when `integer` is 1)
   MapRemove,      // map, key -> bool
   MapHas,         // map, key -> bool

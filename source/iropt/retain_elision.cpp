@@ -8,6 +8,7 @@
 #include "iropt/lent_records.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
+#include "iropt/renewed_entries.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/shifted_elements.h"
 #include "iropt/source_stability.h"
@@ -431,6 +432,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
   renewTexts(state);
+  renewEntries(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

@@ -158,6 +158,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapEntryText, {"rt_map_entry_text", {Object, String, Int64}, Address}},
     {F::MapPlaceWord, {"rt_map_place_word", {Object, Int64}, Address}},
     {F::MapPlaceText, {"rt_map_place_text", {Object, String}, Address}},
+    {F::MapRenewWord, {"rt_map_renew_word", {Object, Int64}, Address}},
+    {F::MapRenewText, {"rt_map_renew_text", {Object, String}, Address}},
     {F::MapFailKey, {"rt_map_fail_key", {Object, Address, Location}}},
     {F::MapFailWordKey, {"rt_map_fail_word_key", {Object, Int64, Location}}},
     {F::MapCopy, {"rt_map_copy", {Object}, Object}},

@@ -162,6 +162,8 @@ enum class RuntimeFunction : uint16_t {
   MapEntryText,
   MapPlaceWord,
   MapPlaceText,
+  MapRenewWord,
+  MapRenewText,
   MapFailKey,
   MapFailWordKey,
   MapCopy,

@@ -121,14 +121,17 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
   const Type type = state.context.types[map];
   Id<LirNode> value = operandSlot(state, node, 2);
-  if (hasWordEntries(state, map)) {
+  bool isRenewed = node.builtin == BuiltinOperation::MapRenew;
+  if (hasWordEntries(state, map) && !isRenewed) {
     copyValue(state, makeWordEntry(state, node, value), value, type.second);
     return;
   }
   KeyKind kind = keyKindOf(state, type.first);
   if (isWordKey(kind) || kind == KeyKind::String) {
     MapKey key =
-        mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
+        isRenewed
+            ? mapKey(state, node, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText, {})
+            : mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
     if (!isRefCountedType(state.context, type.second)) {

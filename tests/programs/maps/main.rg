@@ -184,6 +184,58 @@ Maps:
         teams.clear()
         print("cleared", length(names))
 
+    # What is removed and comes back at once stands last, and a loop does not visit it again.
+    make_last():
+        numbers = [0: 10, 1: 11, 2: 12, 3: 13]
+        for key, value in numbers.entries():
+            print(key, value)
+            numbers.remove(key)
+            numbers[key] = value + 1
+            if key == 1:
+                numbers.remove(2)
+        key = 0
+        numbers.remove(key)
+        key += 1
+        numbers[key] = 5
+        last = key
+        key = 3
+        numbers.remove(key)
+        numbers[last] = key
+        numbers.remove(key)
+        numbers[key] = length(numbers)
+        print(numbers, 0 in numbers)
+        ages = ["Ann": "one", "a name that is long": "two", "Cid": "three"]
+        others = ages.copy()
+        for name in ["a name that is long", "Ann", "Dan"]:
+            age = ages.get(name).or_default("none")
+            ages.remove(name)
+            ages[name] = age + "!"
+            others.remove(name)
+            ages[name] += "?"
+        print(ages, others)
+        guests = [1: &Guest("first"), 2: &Guest("second")]
+        guests.remove(1)
+        guests[1] = guests[2]
+        print(guests.keys())
+        # The one used longest ago is first.
+        used = [int: Cell]
+        seed = 1
+        sum = 0
+        for i in range(5000):
+            seed = (seed * 1103515245 + 12345) % 2147483648
+            number = seed / 65536 % 40
+            if cell := used.get(number):
+                used.remove(number)
+                used[number] = cell
+                sum += cell.x
+            else:
+                if length(used) == 25:
+                    for oldest in used:
+                        used.remove(oldest)
+                        break
+                used[number] = Cell(i, f"{number}")
+        print(sum, used.keys())
+
     # One search is enough, unless the map changes in between.
     repeated_searches(words=[string]) -> string:
         counts = [string: int]
@@ -215,6 +267,7 @@ Main:
         Maps.short_keys()
         Maps.zero()
         Maps.put_back()
+        Maps.make_last()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))
         many = [string: int]
