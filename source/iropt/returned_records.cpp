@@ -78,11 +78,11 @@ bool findOrigin(const ReferenceState& state, Id<IrLocal> local, ReturnedRecord& 
   return false;
 }
 
-/// The variable that the value was copied from, or the local that got it from elsewhere.
-Id<IrLocal> originOf(const ReferenceState& state, Id<IrLocal> local,
-                     std::vector<Id<IrLocal>>& passed) {
-  while (passed.size() < mostLocals) {
-    Id<IrNode> definition = definitionOf(state, local);
+/// The local, what its value was copied from, and so on.
+std::vector<Id<IrLocal>> copiesBehind(const ReferenceState& state, Id<IrLocal> local) {
+  std::vector<Id<IrLocal>> copies{local};
+  while (copies.size() < mostLocals) {
+    Id<IrNode> definition = definitionOf(state, copies.back());
     if (!definition) break;
     IrNodeKind kind = state.program.nodes[definition].kind;
     if (kind == IrNodeKind::Load) {
@@ -91,10 +91,29 @@ Id<IrLocal> originOf(const ReferenceState& state, Id<IrLocal> local,
     } else if (kind != IrNodeKind::Copy && kind != IrNodeKind::CopyRetain) {
       break;
     }
-    passed.push_back(local);
-    local = irOperand(state.program, definition, 0);
+    copies.push_back(irOperand(state.program, definition, 0));
   }
-  return local;
+  return copies;
+}
+
+/// Two locals that should have the same value.
+struct Pair {
+  Id<IrLocal> a{};
+  Id<IrLocal> b{};
+};
+
+/// Goes back to the variable that both were copied from, or as far as copies lead. Adds the locals
+/// that it passes.
+Pair findOrigins(const ReferenceState& state, Id<IrLocal> a, Id<IrLocal> b,
+                 std::vector<Id<IrLocal>>& passed) {
+  std::vector<Id<IrLocal>> left = copiesBehind(state, a);
+  std::vector<Id<IrLocal>> right = copiesBehind(state, b);
+  auto common = std::ranges::find_first_of(left, right);
+  auto same = common == left.end() ? right.end() : std::ranges::find(right, *common);
+  if (common == left.end()) --common, --same;
+  passed.insert(passed.end(), left.begin(), common);
+  passed.insert(passed.end(), right.begin(), same);
+  return {*common, *same};
 }
 
 /// Whether both locals have the same value, which the range that was looked at last does not
@@ -134,17 +153,16 @@ bool areElementsKept(const ReferenceState& state, Id<Type> container) {
 bool isReturned(ReferenceState& state, HolderFlow& flow, const ReturnedRecord& record) {
   LiveRange range{record.locals};
   range.ignoresReleases = true;
-  auto origin = [&](Id<IrLocal> local) { return originOf(state, local, range.locals); };
-  Entry from{origin(record.from.container), origin(record.from.key)};
-  Entry to{origin(record.to.container), origin(record.to.key)};
-  for (Id<IrLocal> loaded : {from.container, to.container}) {
-    if (definitionOf(state, loaded)) range.locals.push_back(loaded);
+  Pair containers = findOrigins(state, record.from.container, record.to.container, range.locals);
+  Pair keys = findOrigins(state, record.from.key, record.to.key, range.locals);
+  for (const Pair& pair : {containers, keys}) {
+    if (pair.a != pair.b) range.locals.insert(range.locals.end(), {pair.a, pair.b});
   }
   if (!findLiveRange(state, flow, range) || range.readsZero) return false;
   collectChanges(state, range.nodes, ChangeView::References);
   return areElementsKept(state, currentLocalType(state, record.from.container)) &&
          areFieldsKept(state, currentLocalType(state, record.locals[0])) &&
-         isSameValue(state, from.container, to.container) && isSameValue(state, from.key, to.key);
+         isSameValue(state, containers.a, containers.b) && isSameValue(state, keys.a, keys.b);
 }
 
 /// The record that the node puts into a map or over an element; none when it does something else.
