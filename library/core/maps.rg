@@ -341,33 +341,40 @@ extend Runtime:
         Memory.store_64(map + MapObject.numbers, numbers)
         Memory.store_64(map + MapObject.shift, shift)
 
-    # Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
     close_gaps(map=int):
-        size = self.entry_size(map)
-        entries = Memory.load_i64(map + MapObject.entries)
-        numbers = Memory.load_i64(map + MapObject.numbers)
         bound = Memory.load_i64(map + MapObject.bound)
         zero = Memory.load_u32(map + MapObject.zero)
-        to = 0
-        for i in range(Memory.load_u32(map + MapObject.first), bound):
-            entry = entries + i * size
-            is_used = Memory.load_i64(entry) != 0
-            if i + 1 == zero:
-                is_used = true
-                Memory.store_32(map + MapObject.zero, to + 1)
-            place = entries + to * size
-            end = place + size
-            while place < end:
-                Memory.store_64(place, Memory.load_i64(entry))
-                place += 8
-                entry += 8
-            if numbers != 0:
-                Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
-            to += 1 if is_used else 0
+        to = self.move_down(map, Memory.load_u32(map + MapObject.first), zero - 1 if zero != 0 else bound, 0)
+        if zero != 0:
+            _ = self.move_down(map, zero - 1, zero, to)
+            Memory.store_32(map + MapObject.zero, to + 1)
+            to = self.move_down(map, zero, bound, to + 1)
+        numbers = Memory.load_i64(map + MapObject.numbers)
         if numbers != 0:
             Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + bound * 8))
         Memory.store_64(map + MapObject.bound, to)
         Memory.store_32(map + MapObject.first, 0)
+
+    # Moves the entries from one position up to another to where `to` is, and gives the position behind
+    # them. Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
+    move_down(map=int, begin=int, end=int, to=int) -> int:
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        entry = entries + begin * size
+        place = entries + to * size
+        for i in range(begin, end):
+            start = Memory.load_i64(entry)
+            Memory.store_64(place, start)
+            for offset in range(8, size, 8):
+                Memory.store_64(place + offset, Memory.load_i64(entry + offset))
+            if numbers != 0:
+                Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
+            entry += size
+            if start != 0:
+                place += size
+                to += 1
+        return to
 
     rebuild_slots(map=int, slot_count=int):
         slots = Memory.load_i64(map + MapObject.slots)
@@ -378,9 +385,11 @@ extend Runtime:
             Memory.store_32(map + MapObject.mask, slot_count - 1)
         Memory.fill_memory(slots, 0, slot_count * 4)
         size = self.entry_size(map)
+        takes_word = self.key_offset(map) == 0
         entry = Memory.load_i64(map + MapObject.entries)
         for i in range(Memory.load_i64(map + MapObject.bound)):
-            self.enter_slot(slots, slot_count - 1, self.entry_hash(map, entry), i)
+            start = Memory.load_i64(entry)
+            self.enter_slot(slots, slot_count - 1, self.spread_word(start) if takes_word else start, i)
             entry += size
 
     entry_hash(map=int, entry=int) -> int:

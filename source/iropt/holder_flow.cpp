@@ -33,7 +33,7 @@ Step stepOver(const Walk& walk, Id<IrNode> id, Id<IrLocal> holder) {
   std::span<const Id<IrLocal>> operands = irOperands(walk.state.program, id);
   if (std::find(operands.begin(), operands.end(), holder) == operands.end()) return Step::Same;
   switch (node.kind) {
-    case IrNodeKind::Copy: return Step::Moves;
+    case IrNodeKind::Copy: return walk.state.nodeMarks[id].isLoan ? Step::Same : Step::Moves;
     case IrNodeKind::Payload:
       return isUnusedAfter(walk.state, walk.flow, id, holder, false) ? Step::Moves : Step::Same;
     case IrNodeKind::Release: return Step::Ends;
