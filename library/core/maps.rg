@@ -237,7 +237,8 @@ extend Runtime:
             position = slot ^ tag
             if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + position * entry_size - entry_size
-                if Memory.load_i64(entry + MapEntry.key) == first and Memory.load_i64(entry + MapEntry.key + 8) == second:
+                key = entry + MapEntry.key
+                if Memory.load_i64(key) == first and Memory.load_i64(key + 8) == second:
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
@@ -655,10 +656,19 @@ extend Runtime:
         count = Memory.load_i64(map + MapObject.count)
         if count > 0:
             self.set_capacity(list, count)
+            size = Memory.load_i64(description + TypeDescription.size)
+            data = Memory.load_i64(list + ListObject.data)
+            place = data
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    self.rt_list_push(list, self.rt_map_entry_at(map, i) + offset)
-            self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
+                    value = self.rt_map_entry_at(map, i) + offset
+                    if size == 8:
+                        Memory.store_64(place, Memory.load_i64(value))
+                    else:
+                        Memory.copy_memory(place, value, size)
+                    place += size
+            Memory.store_64(list + ListObject.count, count)
+            self.rt_array_retain(description, data, count)
         return list
 
     rt_map_entry_used(map=int, position=int) -> bool:
