@@ -163,6 +163,13 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   const Type type = state.context.types[map];
   Id<LirNode> value = operandSlot(state, node, 2);
   bool isRenewed = node.builtin == BuiltinOperation::MapRenew;
+  if (returnsRecord(node)) {
+    Id<LirNode> entry = findMapEntry(state, node);
+    copyValue(state, lirAddOffset(state.module, entry, mapValueOffset(state, map)), value,
+              type.second);
+    if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+    return;
+  }
   if (hasWordEntries(state, map) && !isRenewed) {
     copyValue(state, makeWordEntry(state, node, value), value, type.second);
     return;
