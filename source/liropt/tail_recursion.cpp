@@ -78,6 +78,7 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
   for (size_t i = 0; i < values.size(); i++) {
     const LirNode& node = nodeAt(optimizer, values[i]);
     if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
+        (node.kind == LirOpKind::Load && readsFlag(node)) ||
         isConstant(optimizer, values[i], 0) || isConstant(optimizer, values[i], 1) ||
         givesFlag(optimizer, values[i])) {
       continue;
