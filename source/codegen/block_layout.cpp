@@ -27,7 +27,8 @@ bool isSecondTest(const LayoutState& state, int block, int target) {
          (successors[0] == target || successors[1] == target);
 }
 
-/// The successor in the most loops; the others have to wait. -1 when there is none.
+/// The successor in the most loops, and of these one that runs often; the others have to wait. -1
+/// when there is none.
 int chooseNext(LayoutState& state, int block) {
   const std::vector<int>& successors = state.shape.successors[size_t(block)];
   auto canFollow = [&state](int successor) {
@@ -36,9 +37,15 @@ int chooseNext(LayoutState& state, int block) {
   int next = -1;
   for (int successor : successors) {
     if (!canFollow(successor)) continue;
-    int depth = state.shape.loopDepth[size_t(successor)];
-    int most = next < 0 ? -1 : state.shape.loopDepth[size_t(next)];
-    if (depth > most || (depth == most && isSecondTest(state, successor, next))) next = successor;
+    if (next < 0) {
+      next = successor;
+      continue;
+    }
+    int deeper = state.shape.loopDepth[size_t(successor)] - state.shape.loopDepth[size_t(next)];
+    int rarer = state.shape.rarity[size_t(successor)] - state.shape.rarity[size_t(next)];
+    if (deeper > 0 || (deeper == 0 && (rarer < 0 || isSecondTest(state, successor, next)))) {
+      next = successor;
+    }
   }
   for (size_t i = successors.size(); i-- > 0;) {
     if (successors[i] == next) continue;

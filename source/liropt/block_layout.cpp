@@ -14,27 +14,6 @@ bool isPoorNeighbour(const LirOptimizer& optimizer, const std::vector<uint8_t>& 
   return placed[size_t(target)] != 0;
 }
 
-/// Whether the value grows or falls by the same number in each round of a loop.
-bool isCounter(const LirOptimizer& optimizer, Id<LirNode> value) {
-  const LirNode& phi = nodeAt(optimizer, value);
-  return phi.kind == LirOpKind::Phi &&
-         std::ranges::any_of(lirOperands(optimizer.module, phi), [&](Id<LirNode> way) {
-           const LirNode& next = nodeAt(optimizer, way);
-           return next.kind == LirOpKind::Add && next.a == value && isIntConstant(optimizer, next.b);
-         });
-}
-
-/// The way that control takes once in a loop at most, where a counter is equal to something; none
-/// for other branches.
-Id<LirBlock> findRareWay(const LirOptimizer& optimizer, const LirNode& branch) {
-  const LirNode& compare = nodeAt(optimizer, branch.a);
-  if (compare.kind != LirOpKind::IntCompare || !isIntegerEquality(compareCode(compare)) ||
-      !(isCounter(optimizer, compare.a) || isCounter(optimizer, compare.b))) {
-    return {};
-  }
-  return compareCode(compare) == LirCompareCode::Equal ? branch.target : branch.falseTarget;
-}
-
 /// The block that should follow; -1 when it makes no difference.
 int chooseNeighbour(const LirOptimizer& optimizer, const std::vector<uint8_t>& placed,
                     const std::vector<uint8_t>& doomed, int block) {
@@ -45,7 +24,7 @@ int chooseNeighbour(const LirOptimizer& optimizer, const std::vector<uint8_t>& p
   if (node.kind != LirOpKind::ConditionalBranch) return -1;
   int whenTrue = optimizer.blockPosition[node.target];
   int whenFalse = optimizer.blockPosition[node.falseTarget];
-  bool prefersFalse = placed[size_t(whenTrue)] || findRareWay(optimizer, node) == node.target ||
+  bool prefersFalse = placed[size_t(whenTrue)] ||
                       (doomed[size_t(whenTrue)] && !doomed[size_t(whenFalse)]) ||
                       isPoorNeighbour(optimizer, placed, whenTrue);
   return prefersFalse && !placed[size_t(whenFalse)] ? whenFalse : whenTrue;
