@@ -82,8 +82,8 @@ X86Memory floatConstant(Generator& generator, uint64_t bits) {
   return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
 }
 
-/// The sign of a float of so many bytes or, with `isAllElse`, what is not its sign: for each float in
-/// a register.
+/// The sign of a float of so many bytes or, with `isAllElse`, what is not its sign: for each float
+/// in a register.
 template <typename Generator>
 X86Memory signMask(Generator& generator, int size, bool isAllElse = false) {
   uint64_t sign = size == 4 ? 0x8000'0000'8000'0000 : 0x8000'0000'0000'0000;
