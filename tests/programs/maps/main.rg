@@ -33,7 +33,42 @@ Team:
         self.name = name
         self.leader = leader
 
+Move:
+    public state = 0
+    public sign = i8(0)
+    public letter = char("a")
+    public last = false
+    public steps = (u8(0), 0)
+
 Maps:
+    # Between the numbers of these keys lies memory that belongs to none of them.
+    several_numbers():
+        moves = [(int, char): int]
+        for state in range(-3, 40):
+            for letter in "ab✓":
+                moves[(state, letter)] = length(moves)
+        shorts = [(i32(-1), i32(2)): "x", (i32(0), i32(-1)): "y"]
+        shorts[(i32(0), i32(-1))] = "z"
+        print(moves[(39, char("✓"))], (40, char("a")) in moves, moves.remove((-1, char("b"))), length(moves), shorts)
+        made = [Move: int]
+        old = [Move()]
+        for i in range(60):
+            move = Move()
+            move.state = i % 5
+            move.sign = i8(i % 2 - 1)
+            move.letter = char(97 + i % 3)
+            move.last = i % 2 == 0
+            move.steps = (u8(255), i % 2)
+            old.push(move)
+            key = old[i + 1]
+            made[key] = made.get(key).or_default(0) + 1
+            old[i / 2].state += 1
+        other = made.copy()
+        print(length(made), made[old[60]], other == made, made.remove(old[60]), other == made, other.keys()[29] in made)
+        triples = [(i32(1), i32(2), char("x")): 1]
+        triples[(i32(1), i32(2), char("x"))] += 1
+        print(triples, (i32(1), i32(2), char("y")) in triples)
+
     words():
         squares = [int: int]
         for i in range(20):
@@ -311,6 +346,7 @@ Maps:
 Main:
     init(args=[string]):
         Maps.words()
+        Maps.several_numbers()
         Maps.texts()
         Maps.records()
         Maps.changing()
