@@ -202,6 +202,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   for (int round = 1; round < maximumSlotRounds; round++) {
     bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
     changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
+    changed |= runPass(optimizer, "splitFieldsFromArrays", splitFieldsFromArrays);
     if (!changed) break;
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);

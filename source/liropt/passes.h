@@ -64,6 +64,8 @@ bool shareDivisions(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// The same for the fields of a slot in which an index finds elements of arrays.
+bool splitFieldsFromArrays(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
