@@ -48,7 +48,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
   mixValue(hasher, std::min<int64_t>(callSites, 3));
-  mixValue(hasher, int64_t(writes.isUnknown) << 8 | writes.types);
+  mixValue(hasher, int64_t(writes.isUnknown) << 32 | writes.types);
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);
