@@ -74,7 +74,9 @@ bool reloadForSearches(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
-/// The text when the value is a constant that fits into a word; null for others.
+/// The text when the value is a constant; null for others.
+const Text* findKnownText(const LirOptimizer& optimizer, Id<LirNode> value);
+/// The same for texts that fit into a word.
 const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Compares texts with short constants without a call.
 bool compareShortTexts(LirOptimizer& optimizer);
