@@ -517,6 +517,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
       if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
+          callee == optimizer.known.stringContainsChar ||
           optimizer.copiesSearches != isCopiedSearch(optimizer, callee) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;

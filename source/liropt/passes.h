@@ -78,6 +78,8 @@ bool optimizeSlotMemory(LirOptimizer& optimizer);
 const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Compares texts with short constants without a call.
 bool compareShortTexts(LirOptimizer& optimizer);
+/// Searches texts that the program knows for a letter without a call.
+bool searchKnownLetters(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Follows an address that lies a distance behind another one, or comes back from a call, to a node

@@ -45,6 +45,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringEquals = find(RuntimeFunction::StringEquals),
+                     .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
@@ -183,7 +184,9 @@ void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
-  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
+  bool changed = runPass(optimizer, "searchKnownLetters", searchKnownLetters);
+  changed |= runPass(optimizer, "compareShortTexts", compareShortTexts);
+  if (changed) runFunctionPasses(optimizer);
   if (optimizer.known.mapFindWord || optimizer.known.mapFindPair) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);

@@ -76,8 +76,28 @@ Choice:
                 count += 10000
         return count
 
+    # The letters that stand in each of these texts.
+    letters(all=[char]) -> [string]:
+        found = ["", "", "", "", "", "", "", "", ""]
+        for letter in all:
+            shown = to_text(int(letter)) + " "
+            found[0] += shown if letter in "" else ""
+            found[1] += shown if letter in "+" else ""
+            found[2] += shown if letter in "0123456789-" else ""
+            found[3] += shown if letter in "\0\n\t " else ""
+            found[4] += shown if letter in "!#%')+-/~" else ""
+            found[5] += shown if letter in "\0\u{7f}@a?_" else ""
+            found[6] += shown if letter in "aceg\u{7f}A" else ""
+            found[7] += shown if letter in "aé€" else ""
+            found[8] += "" if letter not in "QSUWY[" else shown
+        return found
+
 Main:
     init(args=[string]):
+        all = [char(0xe9), char(0x20ac), char(0x10ffff), char(256 + 43), char(0x10000 + 48), char(128), char(192)]
+        for number in range(128):
+            all.push(char(number))
+        print(Choice.letters(all))
         kinds = ["", "E", "EU", "EUR", "EUR\0", "EURO", "a", "a\0", "abcde", "abcdefgh", "abcdefghi", "x\0y", "x\0"]
         for size in [0, 1, 5, 8, 9]:
             kinds.push("abcdefghijklmnopqrst".slice(0, size))
