@@ -78,6 +78,8 @@ bool optimizeSlotMemory(LirOptimizer& optimizer);
 const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Compares texts with short constants without a call.
 bool compareShortTexts(LirOptimizer& optimizer);
+/// Searches texts that the program knows for a letter without a call.
+bool searchKnownLetters(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Follows an address that lies a distance behind another one, or comes back from a call, to a node
@@ -98,7 +100,8 @@ struct MemoryAccess {
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
   bool isTyped = false;
-  uint8_t written = 0;  // by a store: `writtenTypes`
+  LirHome home = LirHome::Unknown;
+  LirTypeSet written = 0;  // by a store: `writtenTypes`
   bool isHeaderStore = false;
   bool isAppend = false;
 
@@ -143,6 +146,8 @@ bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
 bool branchOnCompares(LirOptimizer& optimizer);
+/// Where a list is only read inside of it, the test of the index takes the place of that.
+bool askForIndicesFirst(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.

@@ -18,7 +18,7 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
     RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
     RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -45,6 +45,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringEquals = find(RuntimeFunction::StringEquals),
+                     .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
@@ -52,6 +53,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
                      .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindPair = find(RuntimeFunction::MapFindPair),
                      .mapFindWords = find(RuntimeFunction::MapFindWords),
                      .fail = find(RuntimeFunction::Fail),
                      .unpackData = find(RuntimeFunction::UnpackData)};
@@ -182,8 +184,10 @@ void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
-  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
-  if (optimizer.known.mapFindWord) copySearches(optimizer);
+  bool changed = runPass(optimizer, "searchKnownLetters", searchKnownLetters);
+  changed |= runPass(optimizer, "compareShortTexts", compareShortTexts);
+  if (changed) runFunctionPasses(optimizer);
+  if (optimizer.known.mapFindWord || optimizer.known.mapFindPair) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   int rounds = countOwnCalls(optimizer) > 1 ? branchingRounds : recursiveRounds;
