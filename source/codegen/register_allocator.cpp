@@ -347,8 +347,10 @@ void collectRanges(AllocationState& state) {
       } else {
         span.end = position;
         position += 2;
+        // A load that its user does itself counts there.
+        bool isFolded = node.kind == LirOpKind::Load && state.allocator.ties[id][0];
         forEachCandidateRead(state, node, [&](Candidate& candidate) {
-          candidate.weight += weight;
+          if (!isFolded) candidate.weight += weight;
           read(candidate, int(block), at);
         });
         collectOperation(state, id, at, weight);
@@ -583,6 +585,15 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
   return result;
 }
 
+/// Who has the largest one chooses first. Of values that are used as often, that is one that lives
+/// for a moment only: it hands its register on at once.
+int64_t priorityOf(const Candidate& candidate) {
+  constexpr int moment = 16;
+  const LiveRange& range = candidate.ranges.front();
+  bool isBrief = candidate.ranges.size() == 1 && range.end - range.start <= moment;
+  return std::min(candidate.weight + (isBrief ? candidate.weight / 8 : 0), maximumWeight);
+}
+
 void chooseRegisters(AllocationState& state) {
   for (std::vector<PlacedRanges>& occupied : state.occupied) {
     for (PlacedRanges& placed : occupied) placed.clear();
@@ -592,7 +603,7 @@ void chooseRegisters(AllocationState& state) {
     Candidate& candidate = state.candidates[i];
     candidate.result = noRegister;
     if (candidate.root == int(i) && !candidate.isConstant) {
-      order.emplace_back(maximumWeight - std::min(candidate.weight, maximumWeight), int(i));
+      order.emplace_back(maximumWeight - priorityOf(candidate), int(i));
     }
   }
   std::sort(order.begin(), order.end());
