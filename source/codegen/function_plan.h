@@ -175,8 +175,8 @@ void threadJumps(FunctionPlan& plan);
 /// Whether the users of the value compute it, or there are none.
 bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
 
-/// The branch at the end of an inner loop's first block when that only decides whether to go on, and
-/// the given one leads back there: the end of the loop then decides it, too, so that each round
+/// The branch at the end of an inner loop's first block when that only decides whether to go on,
+/// and the given one leads back there: the end of the loop then decides it, too, so that each round
 /// takes one jump.
 Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
 

@@ -41,7 +41,8 @@ void selectConditionalBranch(Generator& generator, const LirNode& node) {
   emitJumpToBlock(generator, order.other);
 }
 
-/// For pairs of floats. The processor that has them declares functions of its own, which come first.
+/// For pairs of floats. The processor that has them declares functions of its own, which come
+/// first.
 template <typename Generator>
 void selectJoinedFloats(Generator&, Id<LirNode>) {
   failCheck("this processor has no pairs of floats");
