@@ -562,6 +562,9 @@ constexpr uint8_t writtenTypes(const LirNode& write) {
   int types = write.kind == LirOpKind::Store ? write.code >> 3 : write.code;
   return uint8_t(types != 0 ? types : 1 << int(LirValueType::None));
 }
+/// `code` of a store that changes a count of references: typed loads read nothing there. At least one
+/// type has to be named, so it is one that is shorter.
+constexpr int32_t countStoreCode = 1 << int(LirValueType::Int8) << 3;
 /// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
 /// buffer.
 constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }

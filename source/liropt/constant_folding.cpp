@@ -489,9 +489,24 @@ bool foldOffset(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// Asks for what a truth value was chosen by.
+bool foldChosenCondition(FoldState& state, LirNode& branch) {
+  const LirNode& choice = state.at(branch.a);
+  if (choice.kind != LirOpKind::Select || !isIntConstant(state.optimizer, choice.b) ||
+      !isIntConstant(state.optimizer, choice.c)) {
+    return false;
+  }
+  bool whenTrue = !isConstant(state.optimizer, choice.b, 0);
+  if (whenTrue != isConstant(state.optimizer, choice.c, 0)) return false;
+  if (!whenTrue) std::swap(branch.target, branch.falseTarget);
+  branch.a = state.resolved(choice.a);
+  return true;
+}
+
 bool foldConditionalBranch(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
+  if (foldChosenCondition(state, node)) return true;
   if (!isIntConstant(optimizer, node.a)) return false;
   bool holds = !isConstant(optimizer, node.a, 0);
   Id<LirBlock> taken = holds ? node.target : node.falseTarget;

@@ -180,6 +180,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);

@@ -68,6 +68,7 @@ struct KnownFunctions {
   Id<LirFunction> sinePair{};
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
+  Id<LirFunction> mapFindPair{};
   Id<LirFunction> mapFindWords{};
   Id<LirFunction> fail{};
   Id<LirFunction> unpackData{};  // which the linker takes out when no data is packed

@@ -5,6 +5,7 @@
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_verifier.h"
+#include "lir/runtime_layout.h"
 #include "liropt/lir_optimizer.h"
 #include "testing/test_machine.h"
 
@@ -136,6 +137,36 @@ TEST(LowLevelOptimizer, EarlierTestsDecideLaterOnes) {
       EXPECT_EQ(p.find(LirOpKind::IntCompare).size(), c.isDecided ? 1U : 2U) << int(c.code);
       EXPECT_EQ(p.find(LirOpKind::Multiply).size(), !c.isDecided || c.code == NotEqual);
     }
+  }
+}
+
+TEST(LowLevelOptimizer, IndicesAreTestedBeforeLengths) {
+  Program p(1);
+  Id<LirNode> index = p.parameter(0);
+  Id<LirGlobal> list = lirNewGlobal(p.module, Text("list"), {}, 48, 8, false);
+  Id<LirNode> address = lirGlobalAddress(p.module, p.module.globals[list].symbol);
+  Id<LirNode> place = lirAddOffset(p.module, address, ListObject::count);
+  lirHeaderStore(p.module, int64Type, p.number(5), place);
+  lirCallFunction(p.module, lirNewFunction(p.module, Text("report"), {}, int64Type), {});
+  Id<LirNode> count = lirLoad(p.module, int64Type, place);
+  p.module.nodes[count].code = 1;
+  Id<LirBlock> ends[] = {lirNewBlock(p.module), lirNewBlock(p.module), lirNewBlock(p.module)};
+  Id<LirBlock> below = lirNewBlock(p.module);
+  lirCondBranch(p.module, p.less(index, count), below, ends[0]);
+  p.begin(below);
+  lirCondBranch(p.module, lirIntCompare(p.module, LirCompareCode::UnsignedLess, index, count),
+                ends[1], ends[2]);
+  for (int i = 0; i < 3; i++) {
+    p.begin(ends[i]);
+    lirReturn(p.module, p.binary(LirOpKind::Multiply, index, p.number(10 + i)));
+  }
+  p.optimize();
+  int64_t shortest = INT64_MAX;
+  for (auto [value, factor] : {std::pair{4, 11}, {0, 11}, {5, 10}, {-1, 12}, {-9, 12}}) {
+    TestMachine machine(p.module);
+    EXPECT_EQ(int64_t(machine.run(p.function, {uint64_t(value)})), value * factor);
+    shortest = std::min(shortest, machine.steps);
+    EXPECT_EQ(machine.steps - shortest, factor == 11 ? 0 : 2) << value;
   }
 }
 

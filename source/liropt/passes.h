@@ -146,6 +146,8 @@ bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
 bool branchOnCompares(LirOptimizer& optimizer);
+/// Where a list is only read inside of it, the test of the index takes the place of that.
+bool askForIndicesFirst(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.

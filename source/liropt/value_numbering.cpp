@@ -115,7 +115,7 @@ bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
   const KnownFunctions& known = optimizer.known;
   return callee && (callee == known.mapFindWord || callee == known.mapFindText ||
-                    callee == known.mapFindWords);
+                    callee == known.mapFindPair || callee == known.mapFindWords);
 }
 
 bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> search) {
