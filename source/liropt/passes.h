@@ -29,6 +29,9 @@ bool returnBehindCalls(LirOptimizer& optimizer);
 /// When the first test of the function can lead to its end, gives that way an end of its own, which
 /// then may need no frame.
 bool separateFirstReturn(LirOptimizer& optimizer);
+/// When the first test of the function leads straight to its end on one way, leaves what only the
+/// other one needs to that.
+bool computeBehindFirstReturn(LirOptimizer& optimizer);
 /// Runs the cheap passes until they find nothing more to do.
 void simplifyToFixpoint(LirOptimizer& optimizer);
 

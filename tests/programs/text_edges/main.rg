@@ -55,6 +55,12 @@ Choice:
             return size
         return size * 2
 
+    is_before(a=string, b=string) -> bool:
+        for i in range(min(length(a), length(b))):
+            if a[i] != b[i]:
+                return a[i] < b[i]
+        return length(a) < length(b)
+
     count(kinds=[string]) -> int:
         count = 0
         for kind in kinds:
@@ -99,6 +105,12 @@ Main:
         for kind in kinds:
             factors.push(Choice.factor(kind, 1))
         print(factors, Choice.count(kinds))
+        for other in ["é", "ü", "abcdefgü", "abcdefgé", "abcdefgh\0a", "\u{7f}", "€", "abcdefgh€", "\0"]:
+            kinds.push(other)
+        for a in kinds:
+            for b in kinds:
+                if (a < b) != Choice.is_before(a, b) or (a > b) != Choice.is_before(b, a):
+                    print("wrong order", [a, b])
 
         print(Parts.random(), Parts.cases())
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
