@@ -4,7 +4,7 @@ from calls import Calls
 from collections import Collections
 from events import Events
 from loops import Loops
-from put_back import Table
+from put_back import Items, Table
 from tasks import Tasks
 from waits import Waits
 
@@ -17,3 +17,4 @@ Main:
         Tasks().run()
         Waits().run()
         Table().run()
+        Items().run()

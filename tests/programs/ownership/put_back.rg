@@ -120,3 +120,85 @@ Table:
         self.show(self.others_after())
         self.fill()
         self.show(self.other_list())
+
+Place:
+    public street = ""
+    public number = 0
+
+Part:
+    public label = ""
+    public size = 0
+
+Item:
+    public name = ""
+    public home = Place()
+    public second = null(Place)
+    public parts = [Part(); 3]
+    public tags = [string]
+    public weight = 0.5
+    public flag = false
+    public small = u8(3)
+
+# Their parts change, numbers and texts.
+Items:
+    items = [int: Item]
+    rows = [Item]
+
+    change(key=int) -> string:
+        item = self.items[key]
+        item.home.number += 5
+        item.parts[1].size += 7
+        item.weight *= 2.0
+        item.flag = not item.flag
+        item.small += u8(1)
+        self.items[key] = item
+        return item.name
+
+    change_row(key=int) -> string:
+        item = self.rows[key]
+        item.home.number += 5
+        item.parts[1].size += 7
+        item.weight *= 2.0
+        item.flag = not item.flag
+        item.small += u8(1)
+        self.rows[key] = item
+        return item.name
+
+    rename(key=int) -> string:
+        item = self.items[key]
+        item.home.street = f"new {key}"
+        item.parts[2].label = f"part {key}"
+        self.items[key] = item
+        return item.name
+
+    move(key=int) -> string:
+        item = self.items[key]
+        item.second = item.home
+        item.tags.push(f"moved {key}")
+        item.small = u8(9)
+        self.items[key] = item
+        return item.name
+
+    show(item=Item):
+        print(item.name, item.home.street, item.home.number, item.parts[1].label, item.parts[1].size, item.parts[2].label, item.tags, item.weight, item.flag, item.small)
+        if place := item.second:
+            print(place.street, place.number)
+
+    run():
+        for i in range(4):
+            item = Item()
+            item.name = f"item {i}"
+            item.home.street = f"street {i}"
+            item.parts[1].label = f"label {i}"
+            self.items[i] = item
+            item.tags = [f"row {i}"]
+            self.rows.push(item)
+        names = ""
+        for i in range(4):
+            names += self.change(i) + self.change_row(i) + self.change(3 - i) + self.rename(i)
+            names += self.move(i) + self.change(i)
+        print(names)
+        for _, item in self.items.entries():
+            self.show(item)
+        for item in self.rows:
+            self.show(item)
