@@ -121,6 +121,12 @@ extend Runtime:
             at += 8
         return hash ^ (hash >> 32 & 0xffffffff) | -0x8000000000000000
 
+    # The same for two words, without the highest bit. The first factor is the square of the second.
+    hash_pair(first=int, second=int) -> int:
+        sum = (first ^ (first >> 32 & 0xffffffff)) * -0x20bbd2dd31b7a647
+        sum += (second ^ (second >> 32 & 0xffffffff)) * -0x61c8864680b583eb
+        return sum ^ (sum >> 32 & 0xffffffff)
+
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:
         size = Memory.load_i64(description + TypeDescription.size)
@@ -215,6 +221,24 @@ extend Runtime:
             if position < mask:
                 entry = Memory.load_i64(map + MapObject.entries) + position * entry_size - entry_size
                 if Memory.load_i64(entry) == key:
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
+
+    # The same where keys take two words, which need no place in memory.
+    find_pair_entry(map=int, first=int, second=int, hash=int, entry_size=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position < mask:
+                entry = Memory.load_i64(map + MapObject.entries) + position * entry_size - entry_size
+                key = entry + MapEntry.key
+                if Memory.load_i64(key) == first and Memory.load_i64(key + 8) == second:
                     return entry
             at = at + 1 & mask
             slot = Memory.load_u32(slots + at * 4)
@@ -426,6 +450,9 @@ extend Runtime:
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
 
+    rt_map_find_pair(map=int, first=int, second=int, entry_size=int) -> int:
+        return self.find_pair_entry(map, first, second, self.hash_pair(first, second), entry_size)
+
     rt_map_find_words(map=int, key=int) -> int:
         hash = self.hash_words(key, self.value_offset(map) - MapEntry.key)
         return self.find_words_entry(map, key, hash)
@@ -629,10 +656,19 @@ extend Runtime:
         count = Memory.load_i64(map + MapObject.count)
         if count > 0:
             self.set_capacity(list, count)
+            size = Memory.load_i64(description + TypeDescription.size)
+            data = Memory.load_i64(list + ListObject.data)
+            place = data
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    self.rt_list_push(list, self.rt_map_entry_at(map, i) + offset)
-            self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
+                    value = self.rt_map_entry_at(map, i) + offset
+                    if size == 8:
+                        Memory.store_64(place, Memory.load_i64(value))
+                    else:
+                        Memory.copy_memory(place, value, size)
+                    place += size
+            Memory.store_64(list + ListObject.count, count)
+            self.rt_array_retain(description, data, count)
         return list
 
     rt_map_entry_used(map=int, position=int) -> bool:

@@ -29,6 +29,7 @@ struct Candidate {
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
   bool isFloat = false;
   bool avoidsGuarded = false;
+  bool isConstant = false;  // worth a register only when it is that of a phi
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
   std::vector<int> separations;  // candidates whose register would cost one
@@ -74,6 +75,12 @@ class PlacedRanges {
 
   std::vector<std::vector<LiveRange>> pieces_;  // none is empty
 };
+
+/// Whether the value is a constant that stands ready for a phi.
+bool readsConstant(const LowIrModule& module, const LirNode& node) {
+  return node.kind == LirOpKind::BitCast && module.nodes[node.a].kind == LirOpKind::IntConstant &&
+         !isFloat(node.type);
+}
 
 struct Operation {
   Id<LirNode> node{};
@@ -413,13 +420,15 @@ bool joinRanges(std::vector<LiveRange>& a, std::vector<LiveRange>& b) {
   return true;
 }
 
-/// Joins phis with the values that come in, so that no move is needed on the way.
-void joinPhis(AllocationState& state) {
+/// Joins phis with the values that come in, so that no move is needed on the way. Constants do not
+/// keep other values apart from their phi.
+void joinPhis(AllocationState& state, bool constants) {
   for (Id<LirBlock> block : state.blocks) {
     for (Id<LirNode> phi : lirBlockPhis(state.module, block)) {
       if (state.indexOf(phi) < 0) continue;
       for (Id<LirNode> value : lirOperands(state.module, state.module.nodes[phi])) {
         if (state.indexOf(value) < 0) continue;
+        if (state.candidates[size_t(state.indexOf(value))].isConstant != constants) continue;
         int a = state.rootOf(state.indexOf(phi));
         int b = state.rootOf(state.indexOf(value));
         if (a == b) continue;
@@ -431,6 +440,7 @@ void joinPhis(AllocationState& state) {
         first.weight += second.weight;
         first.crossedWeight += second.crossedWeight;
         if (first.preferred == noRegister) first.preferred = second.preferred;
+        first.isConstant &= second.isConstant;
         second.root = first.root;
       }
     }
@@ -581,7 +591,7 @@ void chooseRegisters(AllocationState& state) {
   for (size_t i = 0; i < state.candidates.size(); i++) {
     Candidate& candidate = state.candidates[i];
     candidate.result = noRegister;
-    if (candidate.root == int(i)) {
+    if (candidate.root == int(i) && !candidate.isConstant) {
       order.emplace_back(maximumWeight - std::min(candidate.weight, maximumWeight), int(i));
     }
   }
@@ -693,13 +703,17 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
                         .shape = shape,
                         .registers = registers};
   state.candidates.reserve(candidates.size());
+  bool hasConstants = false;
   for (Id<LirNode> node : candidates) {
     int index = int(state.candidates.size());
     bool isFloatClass = !allocator.singleClass && isFloat(module.nodes[node].type);
+    bool isConstant = readsConstant(module, module.nodes[node]);
+    hasConstants |= isConstant;
     allocator.candidateIndex[node] = index;
     state.candidates.push_back({.node = node,
                                 .root = index,
                                 .isFloat = isFloatClass,
+                                .isConstant = isConstant,
                                 .preferred = allocator.preferredRegisters[node]});
   }
   for (std::vector<PlacedRanges>& occupied : state.occupied) {
@@ -713,7 +727,8 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   }
   collectRanges(state);
   weighCrossings(state);
-  joinPhis(state);
+  joinPhis(state, false);
+  if (hasConstants) joinPhis(state, true);
   collectHints(state);
   for (Id<LirNode> node : candidates) allocator.candidateIndex[node] = -1;
   collectClobberPoints(state);

@@ -2,6 +2,7 @@
 
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "ir/lowering_state.h"
 
@@ -34,6 +35,16 @@ Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
                           SourceLocation location);
 /// The text of an expression, an owned string.
 Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node);
+
+/// What makes up the text of `a + b + c` or a format string, from left to right. Other nodes stand
+/// for themselves.
+std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNode> node);
+/// A text that stands in the program, also as a part of a format string.
+bool isTextConstant(const SyntaxNode& node);
+/// Numbers and characters are appended to a text without a text of their own.
+bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value);
+/// The number or character whose text the value is, when that is appended at once; else the value.
+Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value);
 
 /// The operator of an arithmetic, bitwise or comparing token.
 IrOperator operatorOf(TokenKind token);

@@ -96,7 +96,7 @@ bool takesOperand(const IrProgram& program, const IrNode& node, size_t position)
 bool borrowsValue(const IrNode& node) {
   bool setsEntry =
       node.builtin == BuiltinOperation::MapSet || node.builtin == BuiltinOperation::MapRenew;
-  return node.kind == IrNodeKind::Builtin && setsEntry && node.target == 1;
+  return node.kind == IrNodeKind::Builtin && setsEntry && node.target >= 1;
 }
 
 bool lendsResult(const IrNode& node) {

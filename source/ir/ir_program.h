@@ -378,6 +378,8 @@ bool isOwnedParameter(const IrFunction& function, size_t position);
 bool takesOperand(const IrProgram& program, const IrNode& node, size_t position);
 /// The node puts a record into a map that somebody else keeps.
 bool borrowsValue(const IrNode& node);
+/// The same, and the map holds a record with the same references for the key.
+inline bool returnsRecord(const IrNode& node) { return borrowsValue(node) && node.target == 2; }
 /// The result is an element that its container keeps.
 bool lendsResult(const IrNode& node);
 

@@ -169,8 +169,9 @@ bool checkMeetings(Walk& walk) {
     Id<IrLocal> holder = flow.blocks[size_t(block)].entered;
     if (!holder) continue;
     for (int32_t from : walk.state.predecessors[size_t(block)]) {
-      if (walk.reachedBlock(from) != nullptr) {
+      if (const HolderBlock* row = walk.reachedBlock(from)) {
         if (holderOnEdge(walk, from, block)) continue;  // the same, or the search has failed
+        if (row->left == holder) continue;              // it is null and needs no release
       } else {
         if (!isReachKnown && !findReach(walk)) return false;
         isReachKnown = true;

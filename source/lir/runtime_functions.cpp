@@ -143,6 +143,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapFind, {"rt_map_find", {Object, Address}, Address}},
     {F::MapFindWord, {"rt_map_find_word", {Object, Int64, Int64}, Address}},
     {F::MapFindText, {"rt_map_find_text", {Object, String}, Address}},
+    {F::MapFindPair, {"rt_map_find_pair", {Object, Int64, Int64, Int64}, Address}},
     {F::MapFindWords, {"rt_map_find_words", {Object, Address}, Address}},
     {F::MapKeys, {"rt_map_keys", {Object}, Object}},
     {F::MapValues, {"rt_map_values", {Object}, Object}},

@@ -147,6 +147,7 @@ enum class RuntimeFunction : uint16_t {
   MapFind,
   MapFindWord,
   MapFindText,
+  MapFindPair,
   MapFindWords,
   MapKeys,
   MapValues,

@@ -562,6 +562,7 @@ bool isTruthNumber(const FoldState& state, Id<LirNode> value, int depth = 0) {
     case LirOpKind::IntConstant: return node.immediate == 0 || node.immediate == 1;
     case LirOpKind::IntCompare:
     case LirOpKind::FloatCompare: return true;
+    case LirOpKind::Load: return readsFlag(node);
     case LirOpKind::Select: return depth < maximumDepth && isTruth(node.b) && isTruth(node.c);
     case LirOpKind::Phi:
       return depth < maximumDepth &&
@@ -570,10 +571,11 @@ bool isTruthNumber(const FoldState& state, Id<LirNode> value, int depth = 0) {
   }
 }
 
-/// Takes a truth value that several ways lead to as the number that it is.
+/// Takes a truth value that comes from memory or several ways lead to as the number that it is.
 bool foldTruthNumber(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
-  if (state.at(state.resolved(node.a)).kind != LirOpKind::Phi || bitsOf(node.type) <= 8 ||
+  LirOpKind kind = state.at(state.resolved(node.a)).kind;
+  if ((kind != LirOpKind::Phi && kind != LirOpKind::Load) || bitsOf(node.type) <= 8 ||
       !isConstant(state.optimizer, node.b, 1) || !isConstant(state.optimizer, node.c, 0) ||
       !isTruthNumber(state, node.a)) {
     return false;

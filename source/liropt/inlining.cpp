@@ -486,6 +486,11 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
          callMatchesSignature(optimizer, node, optimizer.function);
 }
 
+/// Whether it searches a map in a few steps.
+static bool isCopiedSearch(const LirOptimizer& optimizer, Id<LirFunction> function) {
+  return function == optimizer.known.mapFindWord || function == optimizer.known.mapFindPair;
+}
+
 struct InlinedCalls {
   bool any = false;
   bool movedOthers = false;  // from a function that only a loop calls into this loop
@@ -512,7 +517,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
       if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
-          optimizer.copiesSearches != (callee == optimizer.known.mapFindWord) ||
+          optimizer.copiesSearches != isCopiedSearch(optimizer, callee) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }

@@ -211,18 +211,25 @@ TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
   EXPECT_EQ(p.countInLoop(LirOpKind::Multiply), 0);
 }
 
+template <LirHome home>
+void typedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address) {
+  lirTypedStore(module, type, value, address, home);
+}
+
 TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
   // "for i in range(limit): sum += record.number; floats[i] = 0.5", each behind a pointer.
   using enum LirValueType;
   const struct {
     const char* name;
     LirValueType stored;
-    decltype(lirStore)* store;
+    void (*store)(LowIrModule&, LirValueType, Id<LirNode> value, Id<LirNode> address);
     bool leaves;
   } cases[] = {
-      {"typed", Float64, lirTypedStore, true},
+      {"typed", Float64, typedStore<LirHome::Unknown>, true},
       {"of the library", Float64, lirStore, false},
-      {"of the same type", Int64, lirTypedStore, false},
+      {"of the same type", Int64, typedStore<LirHome::Unknown>, false},
+      {"of a field of the same type", Int64, typedStore<LirHome::Field>, false},
+      {"of an element of the same type", Int64, typedStore<LirHome::Element>, true},
       {"of a header", Int64, lirHeaderStore, true},
       {"of what may be a header", Int64, lirMarkedStore, false},
   };
@@ -246,7 +253,7 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
     p.begin(test);
     lirCondBranch(p.module, p.less(p.value(count), limit), body, end);
     p.begin(body);
-    p.change(sum, LirOpKind::Add, lirTypedLoad(p.module, Int64, record));
+    p.change(sum, LirOpKind::Add, lirTypedLoad(p.module, Int64, record, LirHome::Field));
     Id<LirNode> value = isFloat(c.stored) ? lirFloatConst(p.module, c.stored, 0.5) : p.number(5);
     c.store(p.module, c.stored, value, p.element(elements, p.value(count)));
     p.change(count, LirOpKind::Add, p.number(1));

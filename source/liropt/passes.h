@@ -98,7 +98,8 @@ struct MemoryAccess {
   LirValueType type = LirValueType::None;
   bool isMarked = false;  // of the header word of an object
   bool isTyped = false;
-  uint8_t written = 0;  // by a store: `writtenTypes`
+  LirHome home = LirHome::Unknown;
+  LirTypeSet written = 0;  // by a store: `writtenTypes`
   bool isHeaderStore = false;
   bool isAppend = false;
 

@@ -18,7 +18,7 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
     RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
     RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -52,6 +52,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
                      .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindPair = find(RuntimeFunction::MapFindPair),
                      .mapFindWords = find(RuntimeFunction::MapFindWords),
                      .fail = find(RuntimeFunction::Fail),
                      .unpackData = find(RuntimeFunction::UnpackData)};
@@ -183,7 +184,7 @@ void optimizeFunction(LirOptimizer& optimizer) {
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
   if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
-  if (optimizer.known.mapFindWord) copySearches(optimizer);
+  if (optimizer.known.mapFindWord || optimizer.known.mapFindPair) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   int rounds = countOwnCalls(optimizer) > 1 ? branchingRounds : recursiveRounds;

@@ -467,7 +467,7 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
     emitMovGprToXmm(emitter, place, integerIn(generator, node.a, rax), size);
     storeResult(generator, id, place);
   } else {
-    storeResult(generator, id, integerIn(generator, node.a, rax));
+    storeResult(generator, id, integerIn(generator, node.a, resultRegister(generator, id, rax)));
   }
 }
 

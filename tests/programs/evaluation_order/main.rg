@@ -59,6 +59,7 @@ Book:
         self.text = f"{self.text}{i}{self.text}|"
         self.text = self.text + to_text(i) + "-" + to_text(char("é")) + to_text(1.5)
         self.text = (self.text + "a") + ("b" + self.text)
+        self.text += self.text.slice(0, 2) + self.part(i) + f"{i}{self.text.slice(0, 1)}" + to_text(i)
 
 Main:
     field = Counter()
@@ -107,3 +108,5 @@ Main:
             lines[0] = f"{lines[0]}{i}"
         print(lines, pages[0].text, pages[1].text)
         print(book.text, text, kept)
+        short = &Book()
+        print(short.text + short.part(1) + short.text + short.part(2) + f"{short.text}{short.part(3)}{short.text}")

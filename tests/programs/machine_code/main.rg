@@ -270,6 +270,36 @@ Truths:
         for i in range(36):
             self.flags.push(i * i % 7 < 3)
 
+# Ways behind branches that do nothing but give a number.
+Ways:
+    kind(n=int) -> int:
+        if n < 10:
+            return 0
+        if n < 20 or n == 77:
+            return 1
+        if n == 30:
+            return 2
+        return 3 if n == 40 else 4
+
+    # Other ways still need the number that was there before.
+    run(numbers=[int]) -> int:
+        state = 5
+        last = -1
+        sum = 0
+        for n in numbers:
+            before = state
+            if n < 10:
+                state = 1
+            elif n < 20:
+                state = 2
+                last = 3
+            elif n == 30:
+                last = 9
+            elif n == 40:
+                state = before * 2 + last
+            sum = sum * 3 + state * 5 + last + before + self.kind(n)
+        return sum
+
 Main:
     on = true
     counted = 0
@@ -319,3 +349,4 @@ Main:
         known = [[true, false, true, false, true], [false, false, true, true, true], [false, true, false, true, true]]
         for n in [0, -3, 70000]:
             print(self.elements(n, known[0], [1, 2, 3, 4, 5]), truths.columns(n, known, [1, 2, 3, 4, 5]))
+        print(Ways().run([1, 15, 40, 30, 40, 7, 77, 50, 40, 12, 50, 40]), Ways().run([40, 40, 30, 30, 40, 3]))

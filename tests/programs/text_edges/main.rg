@@ -48,8 +48,38 @@ Parts:
                 return false
         return true
 
+# A short text chooses between values; its length and letters are compared at once.
+Choice:
+    factor(kind=string, size=int) -> int:
+        if kind == "EUR":
+            return size
+        return size * 2
+
+    count(kinds=[string]) -> int:
+        count = 0
+        for kind in kinds:
+            if kind == "":
+                count += 1
+            if kind == "a":
+                count += 10
+            if kind == "abcde":
+                count += 100
+            if kind == "abcdefgh":
+                count += 1000
+            if kind != "x\0y":
+                count += 10000
+        return count
+
 Main:
     init(args=[string]):
+        kinds = ["", "E", "EU", "EUR", "EUR\0", "EURO", "a", "a\0", "abcde", "abcdefgh", "abcdefghi", "x\0y", "x\0"]
+        for size in [0, 1, 5, 8, 9]:
+            kinds.push("abcdefghijklmnopqrst".slice(0, size))
+        factors = [int]
+        for kind in kinds:
+            factors.push(Choice.factor(kind, 1))
+        print(factors, Choice.count(kinds))
+
         print(Parts.random(), Parts.cases())
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
