@@ -152,6 +152,33 @@ bool isInElement(const LoweringState& state, Id<SyntaxNode> place) {
   return syntaxOf(state, place).kind == NodeKind::IndexExpr;
 }
 
+/// Whether the text is always a single character, whatever a condition in it chooses.
+bool isOneCharacter(const LoweringState& state, Id<SyntaxNode> text) {
+  const SyntaxNode& syntax = syntaxOf(state, text);
+  if (isTextConstant(syntax)) return syntax.text.view().size() == 1;
+  if (syntax.kind == NodeKind::ConditionalExpr) {
+    return isOneCharacter(state, syntax.childA) && isOneCharacter(state, syntax.childB);
+  }
+  Id<SyntaxNode> shown = shownValue(state, text);
+  return shown != text && infoOf(state, shown).type == charType;
+}
+
+bool isChosenCharacter(const LoweringState& state, Id<SyntaxNode> text) {
+  return syntaxOf(state, text).kind == NodeKind::ConditionalExpr && isOneCharacter(state, text);
+}
+
+/// The character of which such a text consists.
+Id<IrLocal> lowerCharacter(LoweringState& state, Id<SyntaxNode> text, Id<Type> /*type*/) {
+  const SyntaxNode& syntax = syntaxOf(state, text);
+  if (isTextConstant(syntax)) {
+    return emitIntConstant(state, charType, syntax.text.view()[0], syntax.location);
+  }
+  if (syntax.kind == NodeKind::ConditionalExpr) {
+    return lowerConditionalValue(state, text, charType, lowerCharacter).local;
+  }
+  return lowerExpressionValue(state, shownValue(state, text)).local;
+}
+
 /// Appends texts, and other values of format strings, one by one after all of them have been
 /// evaluated. `read` is where the statement reads the target before them, if it does.
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
@@ -164,7 +191,8 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
     place = state.places.add(
         {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
   }
-  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String) {
+  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
+      !isChosenCharacter(state, values[0])) {
     Id<SyntaxNode> value = shownValue(state, values[0]);
     auto operation =
         value == values[0] ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
@@ -187,6 +215,8 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
     Id<SyntaxNode> node = shownValue(state, value);
     if (isTextConstant(syntax)) {
       parts.push_back({emitStringConstant(state, syntax.text, location)});
+    } else if (isChosenCharacter(state, value)) {
+      parts.push_back({lowerCharacter(state, value, charType), BuiltinOperation::StringAppendInt});
     } else if (isAppendedAtOnce(state, node)) {
       Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
       parts.push_back({number, BuiltinOperation::StringAppendInt});

@@ -454,7 +454,9 @@ std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode
   return {left, right};
 }
 
-IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
+IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type,
+                              Id<IrLocal> (*lowerChosen)(LoweringState&, Id<SyntaxNode>,
+                                                         Id<Type>)) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   SourceLocation location = syntax.location;
   Id<IrLocal> result = newLocal(state, type);
@@ -465,7 +467,7 @@ IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type
   for (auto [block, value] : {std::pair{thenBlock, syntax.childA}, {elseBlock, syntax.childB}}) {
     state.block = block;
     int32_t mark = statementMark(state);
-    emitAssign(state, result, lowerExpressionAsOwned(state, value, type), location);
+    emitAssign(state, result, lowerChosen(state, value, type), location);
     releaseTemporariesTo(state, mark, location);
     emitJump(state, join, location);
   }

@@ -24,8 +24,10 @@ IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<Syntax
                   SourceLocation location);
 /// The operands of an operator, from left to right.
 std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax);
-/// `a if condition else b` as a value of the type.
-IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
+/// `a if condition else b` as a value of the type. `lowerChosen` gives that of `a` and `b`.
+IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type,
+                              Id<IrLocal> (*lowerChosen)(LoweringState&, Id<SyntaxNode>,
+                                                         Id<Type>) = lowerExpressionAsOwned);
 /// A call of the function that stands for an operator of arithmetic. `right` is none for unary
 /// operators.
 IrValue lowerOperatorMethodCall(LoweringState& state, Id<Function> function, Id<SyntaxNode> left,

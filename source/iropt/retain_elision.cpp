@@ -429,6 +429,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
       if (!state.nodeMarks[loan].isLoan) hasChanged |= elideRetain(search, loan);
     }
   }
+  storeReturnedRecords(state);
   moveExchangedValues(state);
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);

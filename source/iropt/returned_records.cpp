@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "iropt/live_range.h"
+#include "iropt/place_replacements.h"
 #include "iropt/reference_queries.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -13,11 +14,17 @@ namespace {
 constexpr size_t mostLocals = 24;  // through which a record passes
 constexpr int maximumRounds = 4;
 
+/// An element of a list or a value in a map.
+struct Entry {
+  Id<IrLocal> container{};
+  Id<IrLocal> key{};  // or index
+};
+
 struct ReturnedRecord {
-  Id<IrNode> set{};
-  Id<IrLocal> map{};  // from which the record came
-  Id<IrLocal> key{};
-  std::vector<Id<IrLocal>> locals{};  // that have held it, the map or the key
+  Id<IrNode> write{};
+  Entry to{};
+  Entry from{};
+  std::vector<Id<IrLocal>> locals{};  // that have held it, its container or the key
 };
 
 Id<IrNode> definitionOf(const ReferenceState& state, Id<IrLocal> local) {
@@ -32,43 +39,50 @@ bool keepsReferences(const ReferenceState& state, Id<IrLocal> record) {
   });
 }
 
-/// Finds the entry of a map that the value in the local is a copy of.
-bool findEntry(const ReferenceState& state, Id<IrLocal> local, ReturnedRecord& record) {
+Entry entryOf(const ReferenceState& state, Id<IrNode> access) {
+  return {irOperand(state.program, access, 0), irOperand(state.program, access, 1)};
+}
+
+/// The entry at the address; without a container when it is something else.
+Entry entryAt(const ReferenceState& state, Id<IrLocal> address) {
+  Id<IrNode> access = definitionOf(state, address);
+  if (!access || state.program.nodes[access].kind != IrNodeKind::ElementAddress) return {};
+  TypeKind kind = analysisTypeKind(state, state.program.nodes[access].type);
+  return kind == TypeKind::Map || kind == TypeKind::List ? entryOf(state, access) : Entry{};
+}
+
+/// Finds the entry that the value in the local is a copy of.
+bool findOrigin(const ReferenceState& state, Id<IrLocal> local, ReturnedRecord& record) {
   while (record.locals.size() < mostLocals) {
     record.locals.push_back(local);
     Id<IrNode> definition = definitionOf(state, local);
     if (!definition || !keepsReferences(state, local)) return false;
     const IrNode& node = state.program.nodes[definition];
-    auto takeEntry = [&](Id<IrNode> access) {
-      record.map = irOperand(state.program, access, 0);
-      record.key = irOperand(state.program, access, 1);
-      return true;
-    };
     switch (node.kind) {
       case IrNodeKind::Copy:
       case IrNodeKind::CopyRetain:
       case IrNodeKind::Payload: local = irOperand(state.program, definition, 0); break;
       case IrNodeKind::Load: {
         Id<IrLocal> address = irOperand(state.program, definition, 0);
-        Id<IrNode> access = definitionOf(state, address);
         record.locals.push_back(address);
-        return access && state.program.nodes[access].kind == IrNodeKind::ElementAddress &&
-               analysisTypeKind(state, state.program.nodes[access].type) == TypeKind::Map &&
-               takeEntry(access);
+        record.from = entryAt(state, address);
+        return bool(record.from.container);
       }
       case IrNodeKind::Builtin:
-        return node.builtin == BuiltinOperation::MapGet && takeEntry(definition);
+        record.from = entryOf(state, definition);
+        return node.builtin == BuiltinOperation::MapGet ||
+               node.builtin == BuiltinOperation::ListGet;
       default: return false;
     }
   }
   return false;
 }
 
-/// The variable that the value was copied from, or the local that got it from elsewhere.
-Id<IrLocal> originOf(const ReferenceState& state, Id<IrLocal> local,
-                     std::vector<Id<IrLocal>>& passed) {
-  while (passed.size() < mostLocals) {
-    Id<IrNode> definition = definitionOf(state, local);
+/// The local, what its value was copied from, and so on.
+std::vector<Id<IrLocal>> copiesBehind(const ReferenceState& state, Id<IrLocal> local) {
+  std::vector<Id<IrLocal>> copies{local};
+  while (copies.size() < mostLocals) {
+    Id<IrNode> definition = definitionOf(state, copies.back());
     if (!definition) break;
     IrNodeKind kind = state.program.nodes[definition].kind;
     if (kind == IrNodeKind::Load) {
@@ -77,10 +91,29 @@ Id<IrLocal> originOf(const ReferenceState& state, Id<IrLocal> local,
     } else if (kind != IrNodeKind::Copy && kind != IrNodeKind::CopyRetain) {
       break;
     }
-    passed.push_back(local);
-    local = irOperand(state.program, definition, 0);
+    copies.push_back(irOperand(state.program, definition, 0));
   }
-  return local;
+  return copies;
+}
+
+/// Two locals that should have the same value.
+struct Pair {
+  Id<IrLocal> a{};
+  Id<IrLocal> b{};
+};
+
+/// Goes back to the variable that both were copied from, or as far as copies lead. Adds the locals
+/// that it passes.
+Pair findOrigins(const ReferenceState& state, Id<IrLocal> a, Id<IrLocal> b,
+                 std::vector<Id<IrLocal>>& passed) {
+  std::vector<Id<IrLocal>> left = copiesBehind(state, a);
+  std::vector<Id<IrLocal>> right = copiesBehind(state, b);
+  auto common = std::ranges::find_first_of(left, right);
+  auto same = common == left.end() ? right.end() : std::ranges::find(right, *common);
+  if (common == left.end()) --common, --same;
+  passed.insert(passed.end(), left.begin(), common);
+  passed.insert(passed.end(), right.begin(), same);
+  return {*common, *same};
 }
 
 /// Whether both locals have the same value, which the range that was looked at last does not
@@ -109,31 +142,48 @@ bool isSameValue(const ReferenceState& state, Id<IrLocal> a, Id<IrLocal> b) {
   }
 }
 
+/// Nothing else takes the place of an element that the range looked at last does not know.
+bool areElementsKept(const ReferenceState& state, Id<Type> container) {
+  return isLocationKept(state, elementLocation(container)) &&
+         (analysisTypeKind(state, container) == TypeKind::Map ||
+          (isLocationKept(state, shapeLocation(container)) &&
+           isLocationKept(state, orderLocation(container))));
+}
+
 bool isReturned(ReferenceState& state, HolderFlow& flow, const ReturnedRecord& record) {
   LiveRange range{record.locals};
   range.ignoresReleases = true;
-  auto origin = [&](Id<IrLocal> local) { return originOf(state, local, range.locals); };
-  Id<IrLocal> map = origin(record.map);
-  Id<IrLocal> key = origin(record.key);
-  Id<IrLocal> mapOfSet = origin(irOperand(state.program, record.set, 0));
-  Id<IrLocal> keyOfSet = origin(irOperand(state.program, record.set, 1));
-  for (Id<IrLocal> loaded : {map, mapOfSet}) {
-    if (definitionOf(state, loaded)) range.locals.push_back(loaded);
+  Pair containers = findOrigins(state, record.from.container, record.to.container, range.locals);
+  Pair keys = findOrigins(state, record.from.key, record.to.key, range.locals);
+  for (const Pair& pair : {containers, keys}) {
+    if (pair.a != pair.b) range.locals.insert(range.locals.end(), {pair.a, pair.b});
   }
   if (!findLiveRange(state, flow, range) || range.readsZero) return false;
   collectChanges(state, range.nodes, ChangeView::References);
-  Id<Type> type = currentLocalType(state, record.map);
-  return isLocationKept(state, elementLocation(type)) &&
-         areFieldsKept(state, state.context.types[type].second) &&
-         isSameValue(state, map, mapOfSet) && isSameValue(state, key, keyOfSet);
+  return areElementsKept(state, currentLocalType(state, record.from.container)) &&
+         areFieldsKept(state, currentLocalType(state, record.locals[0])) &&
+         isSameValue(state, containers.a, containers.b) && isSameValue(state, keys.a, keys.b);
 }
 
-/// Only for keys that have no functions of their own.
-bool canReturn(ReferenceState& state, Id<IrNode> set) {
-  const Type map = state.context.types[currentLocalType(state, irOperand(state.program, set, 0))];
-  return analysisTypeKind(state, map.second) == TypeKind::Struct &&
-         isRefCountedType(state.context, map.second) && hasPlainRelease(state, map.second) &&
-         (map.first == stringType || isIntegerType(state.context, map.first));
+/// The record that the node puts into a map or over an element; none when it does something else.
+Id<IrLocal> findWrite(ReferenceState& state, Id<IrNode> id, ReturnedRecord& record) {
+  const IrNode& node = state.program.nodes[id];
+  Id<IrLocal> value;
+  if (node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::MapSet) {
+    record.to = entryOf(state, id);
+    value = irOperand(state.program, id, 2);
+  } else if (node.kind == IrNodeKind::Store) {
+    record.to = entryAt(state, irOperand(state.program, id, 0));
+    value = irOperand(state.program, id, 1);
+  }
+  if (!record.to.container) return {};
+  Id<Type> type = currentLocalType(state, value);
+  Id<Type> key = currentLocalType(state, record.to.key);
+  // Other keys may have functions of their own.
+  bool fits = analysisTypeKind(state, type) == TypeKind::Struct &&
+              isRefCountedType(state.context, type) && hasPlainRelease(state, type) &&
+              (key == stringType || isIntegerType(state.context, key));
+  return fits ? value : Id<IrLocal>{};
 }
 
 }  // namespace
@@ -142,26 +192,38 @@ void findReturnedRecords(ReferenceState& state, HolderFlow& flow) {
   std::vector<ReturnedRecord> records;
   for (Id<IrBlock> block : state.program.functions[state.currentFunction].blocks) {
     for (Id<IrNode> id : state.program.blocks[block].nodes) {
-      const IrNode& node = state.program.nodes[id];
-      if (node.kind != IrNodeKind::Builtin || node.builtin != BuiltinOperation::MapSet ||
-          !canReturn(state, id)) {
-        continue;
-      }
       ReturnedRecord record{id};
-      if (findEntry(state, irOperand(state.program, id, 2), record)) records.push_back(record);
+      Id<IrLocal> value = findWrite(state, id, record);
+      if (value && findOrigin(state, value, record)) records.push_back(std::move(record));
     }
   }
   // They are taken for what they seem to be until one turns out to be something else: the first of
-  // them that puts other references into its map would be found.
-  for (const ReturnedRecord& record : records) state.nodeMarks[record.set].returnsRecord = true;
+  // them that puts other references into its container would be found.
+  for (const ReturnedRecord& record : records) state.nodeMarks[record.write].returnsRecord = true;
   for (int round = 0; !records.empty(); round++) {
     size_t count = records.size();
     std::erase_if(records, [&](const ReturnedRecord& record) {
       bool isFine = round < maximumRounds && isReturned(state, flow, record);
-      state.nodeMarks[record.set].returnsRecord = isFine;
+      state.nodeMarks[record.write].returnsRecord = isFine;
       return !isFine;
     });
     if (records.size() == count) break;
+  }
+}
+
+void storeReturnedRecords(ReferenceState& state) {
+  for (Id<IrBlock> block : state.program.functions[state.currentFunction].blocks) {
+    for (Id<IrNode> id : state.program.blocks[block].nodes) {
+      if (state.program.nodes[id].kind != IrNodeKind::Release || state.nodeDeleted[id]) continue;
+      std::optional<Replacement> replacement = findReplacement(state, id);
+      if (!replacement || !state.nodeMarks[replacement->store].returnsRecord) continue;
+      Id<IrLocal> value = irOperand(state.program, replacement->store, 1);
+      Id<IrNode> copy = findSoleDefinition(state, value);
+      if (copy && state.program.nodes[copy].kind == IrNodeKind::CopyRetain &&
+          state.localUses[size_t(value.index)].size() == 1) {
+        takeFromPlace(state, copy, *replacement);
+      }
+    }
   }
 }
 

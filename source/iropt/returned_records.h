@@ -4,9 +4,11 @@
 
 namespace rung {
 
-/// `item = map[key]; item.count += 1; map[key] = item`: finds the nodes that put a record back
+/// `item = items[key]; item.count += 1; items[key] = item`: finds the nodes that put a record back
 /// where it came from, with the same references in it, and marks them as
 /// `NodeMarks::returnsRecord`.
 void findReturnedRecords(ReferenceState& state, HolderFlow& flow);
+/// Counts none of their references where records go back into lists.
+void storeReturnedRecords(ReferenceState& state);
 
 }  // namespace rung

@@ -191,6 +191,12 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     replaceBy(state, id, node.a);
     return true;
   }
+  if (const LirNode& narrow = state.at(node.a);
+      node.kind == LogicalShiftRight && isConstantB && narrow.kind == ZeroExtend &&
+      signedConstant(optimizer, node.b) >= bitsOf(state.at(state.resolved(narrow.a)).type)) {
+    makeNodeConstant(state, id, 0);
+    return true;
+  }
   if (node.kind == Subtract && isConstantB && signedConstant(optimizer, node.b) != INT64_MIN) {
     node.kind = Add;
     node.b = makeIntConstant(optimizer, node.type, -signedConstant(optimizer, node.b));

@@ -61,6 +61,7 @@ struct KnownFunctions {
   Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringEquals{};
+  Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};

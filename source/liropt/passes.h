@@ -29,6 +29,9 @@ bool returnBehindCalls(LirOptimizer& optimizer);
 /// When the first test of the function can lead to its end, gives that way an end of its own, which
 /// then may need no frame.
 bool separateFirstReturn(LirOptimizer& optimizer);
+/// When the first test of the function leads straight to its end on one way, leaves what only the
+/// other one needs to that.
+bool computeBehindFirstReturn(LirOptimizer& optimizer);
 /// Runs the cheap passes until they find nothing more to do.
 void simplifyToFixpoint(LirOptimizer& optimizer);
 
@@ -78,6 +81,8 @@ bool optimizeSlotMemory(LirOptimizer& optimizer);
 const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Compares texts with short constants without a call.
 bool compareShortTexts(LirOptimizer& optimizer);
+/// Searches texts that the program knows for a letter without a call.
+bool searchKnownLetters(LirOptimizer& optimizer);
 /// The argument that a direct call gives back as its value; none when it gives anything else.
 Id<LirNode> returnedArgument(const LirOptimizer& optimizer, Id<LirNode> call);
 /// Follows an address that lies a distance behind another one, or comes back from a call, to a node

@@ -136,6 +136,22 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   return place;
 }
 
+/// Copies a record to where the same references are. Those of long ones are written again.
+void copyPlainFields(CodegenState& state, Id<Type> type, Id<LirNode> to, Id<LirNode> from) {
+  constexpr size_t mostFields = 12;
+  std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+  if (members.size() > mostFields) return copyValue(state, to, from, type);
+  for (size_t i = 0; i < members.size(); i++) {
+    Id<LirNode> target = fieldAddress(state, type, to, int64_t(i));
+    Id<LirNode> source = fieldAddress(state, type, from, int64_t(i));
+    if (typeKindOf(state.context, members[i]) == TypeKind::Struct) {
+      copyPlainFields(state, members[i], target, source);
+    } else if (!isObjectPointerType(state, members[i])) {
+      copyValue(state, target, source, members[i]);
+    }
+  }
+}
+
 /// Reads from the entry at the position in operand 1.
 void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, int64_t offset) {
   Id<LirNode> entry =
@@ -165,8 +181,8 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   bool isRenewed = node.builtin == BuiltinOperation::MapRenew;
   if (returnsRecord(node)) {
     Id<LirNode> entry = findMapEntry(state, node);
-    copyValue(state, lirAddOffset(state.module, entry, mapValueOffset(state, map)), value,
-              type.second);
+    copyPlainFields(state, type.second,
+                    lirAddOffset(state.module, entry, mapValueOffset(state, map)), value);
     if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
     return;
   }

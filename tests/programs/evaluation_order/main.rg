@@ -109,4 +109,8 @@ Main:
         print(lines, pages[0].text, pages[1].text)
         print(book.text, text, kept)
         short = &Book()
+        for i in range(6):
+            short.text += to_text(short.text[0]) if short.part(i) == "2" else "ü" if i == 3 else "."
+            short.text += "+" if short.part(i) < "2" else to_text(char("ß")) if i % 2 == 0 else to_text(short.text[i])
+        short.text = short.text + (":" if length(short.text) > 20 else ";")
         print(short.text + short.part(1) + short.text + short.part(2) + f"{short.text}{short.part(3)}{short.text}")
