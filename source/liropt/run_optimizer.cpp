@@ -216,8 +216,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   // New calls of these may come.
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
-    removeUnreachableFunctions(
-        optimizer, {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
+    removeUnreachableFunctions(optimizer,
+                               {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
