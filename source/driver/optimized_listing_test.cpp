@@ -97,6 +97,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Calls through an interface with one or two records behind it.
            {"Main_areas", "call_value", 1, 0},
            {"Main_legs", "call_value", 1, 0},
+           // A new object whose fields are all written at once.
+           {"Vector_New", "rt_object_alloc", 2, 0},
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
