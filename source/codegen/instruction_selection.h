@@ -36,12 +36,16 @@ void selectConditionalBranch(Generator& generator, const LirNode& node) {
   if (generator.redirects[node.target] == generator.redirects[node.falseTarget]) {
     return emitJumpToBlock(generator, node.target);
   }
+  if (Id<LirBlock> way = generator.earlyWays[generator.currentBlock]) {
+    emitPhiMoves(generator, way, generator.at(generator.module.blocks[way].nodes.back()).target);
+  }
   BranchOrder order = branchOrder(generator, node);
   emitJumpWhen(generator, node.a, order.jumpsWhenTrue, order.jump);
   emitJumpToBlock(generator, order.other);
 }
 
-/// For pairs of floats. The processor that has them declares functions of its own, which come first.
+/// For pairs of floats. The processor that has them declares functions of its own, which come
+/// first.
 template <typename Generator>
 void selectJoinedFloats(Generator&, Id<LirNode>) {
   failCheck("this processor has no pairs of floats");
