@@ -44,7 +44,17 @@ bool isForNone(const LayoutState& state, int block, int target) {
           branch.falseTarget == state.blocks[size_t(target)]);
 }
 
-/// The successor in the most loops; the others have to wait. -1 when there is none.
+/// Whether the successor of the block had better follow than the one that was found before.
+bool isBetterNext(const LayoutState& state, int block, int successor, int next) {
+  const FunctionShape& shape = state.shape;
+  int deeper = shape.loopDepth[size_t(successor)] - shape.loopDepth[size_t(next)];
+  if (deeper != 0) return deeper > 0;
+  return shape.rarity[size_t(successor)] < shape.rarity[size_t(next)] ||
+         isSecondTest(state, successor, next) || isForNone(state, block, next);
+}
+
+/// The successor in the most loops, and of these one that runs often; the others have to wait. -1
+/// when there is none.
 int chooseNext(LayoutState& state, int block) {
   const std::vector<int>& successors = state.shape.successors[size_t(block)];
   auto canFollow = [&state](int successor) {
@@ -53,12 +63,7 @@ int chooseNext(LayoutState& state, int block) {
   int next = -1;
   for (int successor : successors) {
     if (!canFollow(successor)) continue;
-    int depth = state.shape.loopDepth[size_t(successor)];
-    int most = next < 0 ? -1 : state.shape.loopDepth[size_t(next)];
-    if (depth > most ||
-        (depth == most && (isSecondTest(state, successor, next) || isForNone(state, block, next)))) {
-      next = successor;
-    }
+    if (next < 0 || isBetterNext(state, block, successor, next)) next = successor;
   }
   for (size_t i = successors.size(); i-- > 0;) {
     if (successors[i] == next) continue;

@@ -1,5 +1,7 @@
 #include "codegen/function_plan.h"
 
+#include <algorithm>
+
 #include "codegen/block_layout.h"
 #include "codegen/early_moves.h"
 #include "codegen/phi_moves.h"
@@ -72,6 +74,28 @@ void threadJumps(FunctionPlan& plan) {
     }
     plan.redirects[block] = steps == maximumChain ? block : end;
   }
+}
+
+bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  if (!hasValue(node) || isCall(node.kind) || node.kind == LirOpKind::Intrinsic) return false;
+  LocationKind where = plan.locations[id].kind;
+  return where == LocationKind::None || where == LocationKind::Address ||
+         where == LocationKind::Flags;
+}
+
+Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
+  if (branch.kind != LirOpKind::Branch) return {};
+  Id<LirBlock> start = plan.redirects[branch.target];
+  if (!plan.isInnermostHeader[start] || plan.blockOffsets[start] < 0) return {};
+  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[start].nodes;
+  bool onlyTests = plan.at(nodes.back()).kind == LirOpKind::ConditionalBranch &&
+                   std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
+                     return plan.at(id).kind == LirOpKind::Phi ||
+                            plan.locations[id].kind == LocationKind::Constant ||
+                            isLeftToUsers(plan, id);
+                   });
+  return onlyTests ? nodes.back() : Id<LirNode>{};
 }
 
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function) {

@@ -55,15 +55,6 @@ void selectPairItem(Generator&, Id<LirNode>) {
   failCheck("this processor has no pairs of floats");
 }
 
-/// Whether the users of the value compute it, or there are none.
-inline bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
-  const LirNode& node = plan.at(id);
-  if (!hasValue(node) || isCall(node.kind) || node.kind == LirOpKind::Intrinsic) return false;
-  LocationKind where = plan.locations[id].kind;
-  return where == LocationKind::None || where == LocationKind::Address ||
-         where == LocationKind::Flags;
-}
-
 /// Hands the node to the function of its kind.
 template <typename Generator>
 void selectInstruction(Generator& generator, Id<LirNode> id) {
@@ -121,6 +112,7 @@ void selectInstruction(Generator& generator, Id<LirNode> id) {
     case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
     case LirOpKind::Branch:
       emitPhiMoves(generator, generator.currentBlock, node.target);
+      if (repeatedTest(generator, node)) return;
       return emitJumpToBlock(generator, node.target);
     case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
     case LirOpKind::Return: return selectReturn(generator, node);

@@ -101,7 +101,9 @@ struct AllocationState {
   const RegisterLists& registers;
   std::vector<Candidate> candidates{};
   std::vector<CallPoint> callPoints{};
-  int64_t callWeight = 0;  // of all of them
+  int64_t callWeight = 0;     // of all of them
+  Id<LirSymbol> own{};        // the function
+  int64_t ownCallWeight = 0;  // of its calls of itself, as often as their loops run
   std::vector<Operation> operations{};
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
@@ -297,6 +299,24 @@ void findRanges(AllocationState& state, const std::vector<BlockSpan>& spans,
   if (shared && !shared->batch.empty()) addSharedRanges(*shared);
 }
 
+/// How much an operation in the block counts.
+int64_t weightOf(const AllocationState& state, size_t block) {
+  int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
+  return (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
+}
+
+bool isOwnCall(const AllocationState& state, const LirNode& node) {
+  return node.kind == LirOpKind::Call && node.symbol == state.own;
+}
+
+/// However often its calls of itself stand in loops, the function is called once for each that is
+/// made: all of them together cost no more than what it does once.
+int64_t weightOfOwnCall(const AllocationState& state, int64_t weight) {
+  constexpr int64_t all = plainWeight - 1;
+  return state.ownCallWeight > all ? std::max<int64_t>(weight * all / state.ownCallWeight, 1)
+                                   : weight;
+}
+
 /// An operation other than phis and parameters, which have no position of their own.
 void collectOperation(AllocationState& state, Id<LirNode> id, int position, int64_t weight) {
   state.operations.push_back({id, position});
@@ -306,11 +326,17 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
   if (callPoint < 0) return;
   state.callPoints.push_back({callPoint, id, state.callWeight});
   bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
+  if (isOwnCall(state, node)) weight = weightOfOwnCall(state, weight);
   state.callWeight += isOwn ? weight : forbiddenCrossing;
 }
 
 /// Collects ranges, weights and calls block by block.
 void collectRanges(AllocationState& state) {
+  for (size_t block = 0; block < state.blocks.size(); block++) {
+    for (Id<LirNode> id : state.nodesOf(block)) {
+      if (isOwnCall(state, state.module.nodes[id])) state.ownCallWeight += weightOf(state, block);
+    }
+  }
   Map<Id<LirBlock>, int> numbers;
   for (Id<LirBlock> block : state.blocks) numbers.add(block, int(numbers.size()));
   std::vector<BlockSpan> spans;
@@ -326,8 +352,7 @@ void collectRanges(AllocationState& state) {
   };
   int position = 0;
   for (size_t block = 0; block < state.blocks.size(); block++) {
-    int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
-    int64_t weight = (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
+    int64_t weight = weightOf(state, block);
     BlockSpan span{position, position + 2};
     position += 2;
     for (Id<LirNode> id : state.nodesOf(block)) {
@@ -348,8 +373,10 @@ void collectRanges(AllocationState& state) {
       } else {
         span.end = position;
         position += 2;
+        // A load that its user does itself counts there.
+        bool isFolded = node.kind == LirOpKind::Load && state.allocator.ties[id][0];
         forEachCandidateRead(state, node, [&](Candidate& candidate) {
-          candidate.weight += weight;
+          if (!isFolded) candidate.weight += weight;
           read(candidate, int(block), at);
         });
         collectOperation(state, id, at, weight);
@@ -585,6 +612,15 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
   return result;
 }
 
+/// Who has the largest one chooses first. Of values that are used as often, that is one that lives
+/// for a moment only: it hands its register on at once.
+int64_t priorityOf(const Candidate& candidate) {
+  constexpr int moment = 16;
+  const LiveRange& range = candidate.ranges.front();
+  bool isBrief = candidate.ranges.size() == 1 && range.end - range.start <= moment;
+  return std::min(candidate.weight + (isBrief ? candidate.weight / 8 : 0), maximumWeight);
+}
+
 void chooseRegisters(AllocationState& state) {
   for (std::vector<PlacedRanges>& occupied : state.occupied) {
     for (PlacedRanges& placed : occupied) placed.clear();
@@ -594,7 +630,7 @@ void chooseRegisters(AllocationState& state) {
     Candidate& candidate = state.candidates[i];
     candidate.result = noRegister;
     if (candidate.root == int(i) && !candidate.isConstant) {
-      order.emplace_back(maximumWeight - std::min(candidate.weight, maximumWeight), int(i));
+      order.emplace_back(maximumWeight - priorityOf(candidate), int(i));
     }
   }
   std::sort(order.begin(), order.end());
@@ -719,7 +755,8 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
                         .module = module,
                         .blocks = module.functions[function].blocks,
                         .shape = shape,
-                        .registers = registers};
+                        .registers = registers,
+                        .own = module.functions[function].symbol};
   state.candidates.reserve(candidates.size());
   bool hasConstants = false;
   for (Id<LirNode> node : candidates) {

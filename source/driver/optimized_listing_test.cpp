@@ -88,6 +88,10 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
+      // Letters of ASCII are told by their numbers.
+      {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
+      // No element of a list lies in a field, and a truth value in memory is a number already.
+      {"steady_fields", {{"Sheet_number", "load i64", 21, 2}, {"Sheet_spread", "select", 0, 0}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.

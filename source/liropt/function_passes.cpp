@@ -188,8 +188,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
+  changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
   runPass(optimizer, "separateNextCounters", separateNextCounters);
@@ -209,6 +211,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   for (int round = 1; round < maximumSlotRounds; round++) {
     bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
     changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
+    changed |= runPass(optimizer, "splitFieldsFromArrays", splitFieldsFromArrays);
     if (!changed) break;
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);

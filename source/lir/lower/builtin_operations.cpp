@@ -421,7 +421,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return call(Run::MapNew, {key, getTypeDescriptor(state, map.second)});
     }
     case Op::MapLength: return loadHeaderWord(state, node, MapObject::count);
-    case Op::MapSet: lowerMapSet(state, node); return {};
+    case Op::MapSet:
+    case Op::MapRenew: lowerMapSet(state, node); return {};
     case Op::MapGet: lowerMapGet(state, node); return {};
     case Op::MapRemove: return lowerMapRemove(state, node);
     case Op::MapHas: return lowerMapHas(state, node);

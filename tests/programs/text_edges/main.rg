@@ -97,8 +97,70 @@ Reader:
             sum = sum * 3 % 1000003 + state
         return sum
 
+# A short text chooses between values; its length and letters are compared at once.
+Choice:
+    factor(kind=string, size=int) -> int:
+        if kind == "EUR":
+            return size
+        return size * 2
+
+    is_before(a=string, b=string) -> bool:
+        for i in range(min(length(a), length(b))):
+            if a[i] != b[i]:
+                return a[i] < b[i]
+        return length(a) < length(b)
+
+    count(kinds=[string]) -> int:
+        count = 0
+        for kind in kinds:
+            if kind == "":
+                count += 1
+            if kind == "a":
+                count += 10
+            if kind == "abcde":
+                count += 100
+            if kind == "abcdefgh":
+                count += 1000
+            if kind != "x\0y":
+                count += 10000
+        return count
+
+    # The letters that stand in each of these texts.
+    letters(all=[char]) -> [string]:
+        found = ["", "", "", "", "", "", "", "", ""]
+        for letter in all:
+            shown = to_text(int(letter)) + " "
+            found[0] += shown if letter in "" else ""
+            found[1] += shown if letter in "+" else ""
+            found[2] += shown if letter in "0123456789-" else ""
+            found[3] += shown if letter in "\0\n\t " else ""
+            found[4] += shown if letter in "!#%')+-/~" else ""
+            found[5] += shown if letter in "\0\u{7f}@a?_" else ""
+            found[6] += shown if letter in "aceg\u{7f}A" else ""
+            found[7] += shown if letter in "aé€" else ""
+            found[8] += "" if letter not in "QSUWY[" else shown
+        return found
+
 Main:
     init(args=[string]):
+        all = [char(0xe9), char(0x20ac), char(0x10ffff), char(256 + 43), char(0x10000 + 48), char(128), char(192)]
+        for number in range(128):
+            all.push(char(number))
+        print(Choice.letters(all))
+        kinds = ["", "E", "EU", "EUR", "EUR\0", "EURO", "a", "a\0", "abcde", "abcdefgh", "abcdefghi", "x\0y", "x\0"]
+        for size in [0, 1, 5, 8, 9]:
+            kinds.push("abcdefghijklmnopqrst".slice(0, size))
+        factors = [int]
+        for kind in kinds:
+            factors.push(Choice.factor(kind, 1))
+        print(factors, Choice.count(kinds))
+        for other in ["é", "ü", "abcdefgü", "abcdefgé", "abcdefgh\0a", "\u{7f}", "€", "abcdefgh€", "\0"]:
+            kinds.push(other)
+        for a in kinds:
+            for b in kinds:
+                if (a < b) != Choice.is_before(a, b) or (a > b) != Choice.is_before(b, a):
+                    print("wrong order", [a, b])
+
         print(Parts.random(), Parts.cases())
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
