@@ -51,6 +51,7 @@ enum class RuntimeFunction : uint16_t {
   StringToUpper,
   StringToLower,
   StringInsert,
+  StringInsertChar,
   StringReplace,
   StringTruncate,
   StringClear,
