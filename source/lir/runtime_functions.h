@@ -52,6 +52,7 @@ enum class RuntimeFunction : uint16_t {
   StringToUpper,
   StringToLower,
   StringInsert,
+  StringInsertChar,
   StringReplace,
   StringTruncate,
   StringClear,

@@ -231,6 +231,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// Gives loops over the letters of a text a copy for texts whose letters take a call each.
+bool separatePlainLoops(LirOptimizer& optimizer);
 /// But for those that something faster mostly takes the place of.
 int countOwnCalls(LirOptimizer& optimizer);
 /// Tests an index first, and then whether its text is plain, where one test for both would be made
