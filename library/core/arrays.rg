@@ -18,9 +18,16 @@ extend Runtime:
     rt_array_retain(description=int, first=int, count=int):
         retain = Memory.load_i64(description + TypeDescription.retain)
         if retain != 0:
-            size = Memory.load_i64(description + TypeDescription.size)
-            for i in range(count):
-                Machine.call_function_1(retain, first + i * size)
+            words = Memory.load_i64(description + TypeDescription.counted_words)
+            value = first
+            for _ in range(count):
+                if words == 0:
+                    Machine.call_function_1(retain, value)
+                rest = words
+                while rest != 0:
+                    self.rt_retain(Memory.load_i64(value - 8 + (rest & 255) * 8))
+                    rest = rest >> 8 & 0xffffffffffffff
+                value += Memory.load_i64(description + TypeDescription.size)
 
     # An object that others hold, too, needs no call.
     rt_array_release(description=int, first=int, count=int):

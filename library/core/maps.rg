@@ -111,14 +111,21 @@ extend Runtime:
     spread_word(value=int) -> int:
         return self.hash_step(value ^ (value >> 32 & 0xffffffff))
 
+    # The words are mixed in the end only, since each of them would wait for the one before.
     hash_words(start=int, size=int) -> int:
-        hash = size
+        hash = 0
         at = start
         while at < start + size:
             word = Memory.load_i64(at)
-            hash = self.hash_step(hash ^ word ^ (word >> 32 & 0xffffffff))
+            hash = (hash + (word ^ (word >> 32 & 0xffffffff))) * -0x61c8864680b583eb
             at += 8
-        return hash | -0x8000000000000000
+        return hash ^ (hash >> 32 & 0xffffffff) | -0x8000000000000000
+
+    # The same for two words, without the highest bit. The first factor is the square of the second.
+    hash_pair(first=int, second=int) -> int:
+        sum = (first ^ (first >> 32 & 0xffffffff)) * -0x20bbd2dd31b7a647
+        sum += (second ^ (second >> 32 & 0xffffffff)) * -0x61c8864680b583eb
+        return sum ^ (sum >> 32 & 0xffffffff)
 
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:
@@ -219,6 +226,24 @@ extend Runtime:
             slot = Memory.load_u32(slots + at * 4)
         return 0
 
+    # The same where keys take two words, which need no place in memory.
+    find_pair_entry(map=int, first=int, second=int, hash=int, entry_size=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position < mask:
+                entry = Memory.load_i64(map + MapObject.entries) + position * entry_size - entry_size
+                key = entry + MapEntry.key
+                if Memory.load_i64(key) == first and Memory.load_i64(key + 8) == second:
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
+
     # The same where keys are equal when all their words are.
     find_words_entry(map=int, key=int, hash=int) -> int:
         slots = Memory.load_i64(map + MapObject.slots)
@@ -256,6 +281,13 @@ extend Runtime:
     append_entry(map=int, start=int, hash=int) -> int:
         bound = Memory.load_i64(map + MapObject.bound)
         entry = Memory.load_i64(map + MapObject.entries) + bound * self.entry_size(map)
+        self.begin_last(map, entry, start, bound)
+        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
+        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_u32(map + MapObject.mask), hash, bound)
+        return entry
+
+    # The entry at the position `bound` begins with this word.
+    begin_last(map=int, entry=int, start=int, bound=int):
         Memory.store_64(entry, start)
         if start == 0:
             Memory.store_32(map + MapObject.zero, bound + 1)
@@ -263,9 +295,6 @@ extend Runtime:
         if numbers != 0:
             Memory.store_64(numbers + bound * 8 + 8, Memory.load_i64(numbers + bound * 8) + 1)
         Memory.store_64(map + MapObject.bound, bound + 1)
-        Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) + 1)
-        self.enter_slot(Memory.load_i64(map + MapObject.slots), Memory.load_u32(map + MapObject.mask), hash, bound)
-        return entry
 
     enter_slot(slots=int, mask=int, hash=int, position=int):
         at = hash & mask
@@ -273,12 +302,13 @@ extend Runtime:
             at = at + 1 & mask
         Memory.store_32(slots + at * 4, hash & ~mask | position + 1)
 
-    # Closes the gaps of removed entries. The buffer grows unless a quarter of it is free then.
+    # Closes the gaps of removed entries. The buffer grows unless half of it is free then, or two thirds
+    # of a small one: fewer places would soon be used up where new entries take the place of old ones.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
         bound = Memory.load_i64(map + MapObject.bound)
         capacity = Memory.load_u32(map + MapObject.capacity)
-        if count * 4 >= capacity * 3:
+        if count * (2 if capacity > 0x1000 else 3) >= capacity:
             capacity = max(capacity * 2, 8)
             size = self.entry_size(map)
             if capacity > 0x40000000 or capacity * size > 0x3000000000:
@@ -312,33 +342,40 @@ extend Runtime:
         Memory.store_64(map + MapObject.numbers, numbers)
         Memory.store_64(map + MapObject.shift, shift)
 
-    # Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
     close_gaps(map=int):
-        size = self.entry_size(map)
-        entries = Memory.load_i64(map + MapObject.entries)
-        numbers = Memory.load_i64(map + MapObject.numbers)
         bound = Memory.load_i64(map + MapObject.bound)
         zero = Memory.load_u32(map + MapObject.zero)
-        to = 0
-        for i in range(Memory.load_u32(map + MapObject.first), bound):
-            entry = entries + i * size
-            is_used = Memory.load_i64(entry) != 0
-            if i + 1 == zero:
-                is_used = true
-                Memory.store_32(map + MapObject.zero, to + 1)
-            place = entries + to * size
-            end = place + size
-            while place < end:
-                Memory.store_64(place, Memory.load_i64(entry))
-                place += 8
-                entry += 8
-            if numbers != 0:
-                Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
-            to += 1 if is_used else 0
+        to = self.move_down(map, Memory.load_u32(map + MapObject.first), zero - 1 if zero != 0 else bound, 0)
+        if zero != 0:
+            _ = self.move_down(map, zero - 1, zero, to)
+            Memory.store_32(map + MapObject.zero, to + 1)
+            to = self.move_down(map, zero, bound, to + 1)
+        numbers = Memory.load_i64(map + MapObject.numbers)
         if numbers != 0:
             Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + bound * 8))
         Memory.store_64(map + MapObject.bound, to)
         Memory.store_32(map + MapObject.first, 0)
+
+    # Moves the entries from one position up to another to where `to` is, and gives the position behind
+    # them. Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
+    move_down(map=int, begin=int, end=int, to=int) -> int:
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        numbers = Memory.load_i64(map + MapObject.numbers)
+        entry = entries + begin * size
+        place = entries + to * size
+        for i in range(begin, end):
+            start = Memory.load_i64(entry)
+            Memory.store_64(place, start)
+            for offset in range(8, size, 8):
+                Memory.store_64(place + offset, Memory.load_i64(entry + offset))
+            if numbers != 0:
+                Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
+            entry += size
+            if start != 0:
+                place += size
+                to += 1
+        return to
 
     rebuild_slots(map=int, slot_count=int):
         slots = Memory.load_i64(map + MapObject.slots)
@@ -349,9 +386,11 @@ extend Runtime:
             Memory.store_32(map + MapObject.mask, slot_count - 1)
         Memory.fill_memory(slots, 0, slot_count * 4)
         size = self.entry_size(map)
+        takes_word = self.key_offset(map) == 0
         entry = Memory.load_i64(map + MapObject.entries)
         for i in range(Memory.load_i64(map + MapObject.bound)):
-            self.enter_slot(slots, slot_count - 1, self.entry_hash(map, entry), i)
+            start = Memory.load_i64(entry)
+            self.enter_slot(slots, slot_count - 1, self.spread_word(start) if takes_word else start, i)
             entry += size
 
     entry_hash(map=int, entry=int) -> int:
@@ -411,6 +450,9 @@ extend Runtime:
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
 
+    rt_map_find_pair(map=int, first=int, second=int, entry_size=int) -> int:
+        return self.find_pair_entry(map, first, second, self.hash_pair(first, second), entry_size)
+
     rt_map_find_words(map=int, key=int) -> int:
         hash = self.hash_words(key, self.value_offset(map) - MapEntry.key)
         return self.find_words_entry(map, key, hash)
@@ -467,6 +509,41 @@ extend Runtime:
         place = self.new_place(map, hash, hash)
         Memory.store_64(place - 8, text)
         return place
+
+    # The same two, but the entry becomes the last one, as if it had left the map before.
+    rt_map_renew_word(map=int, key=int) -> int:
+        if self.is_full(map):
+            self.make_room(map)
+        hash = self.spread_word(key)
+        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
+        if entry != 0:
+            return self.move_to_end(map, entry, hash) + MapEntry.value_of_word
+        return self.new_place(map, key, hash)
+
+    rt_map_renew_text(map=int, text=int) -> int:
+        if self.is_full(map):
+            self.make_room(map)
+        entry = self.find_text_entry(map, text, self.hash_text(text))
+        if entry != 0:
+            return self.move_to_end(map, entry, Memory.load_i64(entry)) + MapEntry.value
+        return self.rt_map_place_text(map, text)
+
+    # There is room for a new entry, whose place and number this one takes.
+    move_to_end(map=int, entry=int, hash=int) -> int:
+        size = self.entry_size(map)
+        entries = Memory.load_i64(map + MapObject.entries)
+        bound = Memory.load_i64(map + MapObject.bound)
+        last = entries + bound * size
+        Memory.copy_memory(last, entry, size)
+        self.begin_last(map, last, Memory.load_i64(entry), bound)
+        Memory.store_64(entry, 0)
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        at = self.slot_of_entry(slots, mask, entry, entries - size, size, hash)
+        Memory.store_32(slots + at * 4, hash & ~mask | bound + 1)
+        if entry == entries + Memory.load_u32(map + MapObject.first) * size:
+            self.find_first(map)
+        return last
 
     new_place(map=int, start=int, hash=int) -> int:
         entry = self.add_entry(map, start, hash)
@@ -543,23 +620,30 @@ extend Runtime:
             Memory.store_32(map + MapObject.zero, 0)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
+        if entry == entries + Memory.load_u32(map + MapObject.first) * size:
+            self.find_first(map)
+
+    find_first(map=int):
         first = Memory.load_u32(map + MapObject.first)
-        if entry == entries + first * size:
-            bound = Memory.load_i64(map + MapObject.bound)
-            while first < bound and not self.rt_map_entry_used(map, first):
-                first += 1
-            Memory.store_32(map + MapObject.first, first)
+        bound = Memory.load_i64(map + MapObject.bound)
+        while first < bound and not self.rt_map_entry_used(map, first):
+            first += 1
+        Memory.store_32(map + MapObject.first, first)
 
     # `before` is the place before the first entry, since slots hold the position plus one. Searches
     # need not go on behind the slot when they end there.
     leave_slot(map=int, entry=int, before=int, size=int, hash=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
+        at = self.slot_of_entry(slots, mask, entry, before, size, hash)
+        is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
+        Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
+
+    slot_of_entry(slots=int, mask=int, entry=int, before=int, size=int, hash=int) -> int:
         at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask
-        is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
-        Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
+        return at
 
     rt_map_keys(map=int) -> int:
         return self.collect_column(map, Memory.load_i64(map + MapObject.key), self.key_offset(map))
@@ -572,10 +656,19 @@ extend Runtime:
         count = Memory.load_i64(map + MapObject.count)
         if count > 0:
             self.set_capacity(list, count)
+            size = Memory.load_i64(description + TypeDescription.size)
+            data = Memory.load_i64(list + ListObject.data)
+            place = data
             for i in range(Memory.load_i64(map + MapObject.bound)):
                 if self.rt_map_entry_used(map, i):
-                    self.rt_list_push(list, self.rt_map_entry_at(map, i) + offset)
-            self.rt_array_retain(description, Memory.load_i64(list + ListObject.data), count)
+                    value = self.rt_map_entry_at(map, i) + offset
+                    if size == 8:
+                        Memory.store_64(place, Memory.load_i64(value))
+                    else:
+                        Memory.copy_memory(place, value, size)
+                    place += size
+            Memory.store_64(list + ListObject.count, count)
+            self.rt_array_retain(description, data, count)
         return list
 
     rt_map_entry_used(map=int, position=int) -> bool:

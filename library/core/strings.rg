@@ -166,10 +166,9 @@ extend Runtime:
     # The order of the first bytes that differ in two words of memory, the lowest being the first.
     order_of_words(left=int, right=int) -> int:
         difference = left ^ right
-        shift = 0 if difference & 0xffffffff != 0 else 32
-        shift += 0 if difference >> shift & 0xffff != 0 else 16
-        shift += 0 if difference >> shift & 255 != 0 else 8
-        return (left >> shift & 255) - (right >> shift & 255)
+        ends = (difference | -difference) & -0x7f7f7f7f7f7f7f80  # of that byte and those above
+        known = ends ^ ends - 1
+        return 1 if u64(left & known) > u64(right & known) else -1
 
     rt_string_hash(text=string) -> int:
         return self.hash_text(Machine.text_address(text))

@@ -6,6 +6,8 @@ namespace rung {
 namespace {
 
 struct LayoutState {
+  const LowIrModule& module;
+  const std::vector<Id<LirBlock>>& blocks;
   const FunctionShape& shape;
   std::vector<uint8_t> endsProgram{};
   std::vector<int> entries{};  // from how many blocks control comes
@@ -27,7 +29,32 @@ bool isSecondTest(const LayoutState& state, int block, int target) {
          (successors[0] == target || successors[1] == target);
 }
 
-/// The successor in the most loops; the others have to wait. -1 when there is none.
+/// Whether the block goes to the target for numbers below 0, which mostly stand for "none".
+bool isForNone(const LayoutState& state, int block, int target) {
+  const LowIrModule& module = state.module;
+  const LirNode& branch = module.nodes[module.blocks[state.blocks[size_t(block)]].nodes.back()];
+  if (branch.kind != LirOpKind::ConditionalBranch) return false;
+  const LirNode& compare = module.nodes[branch.a];
+  if (compare.kind != LirOpKind::IntCompare) return false;
+  const LirNode& limit = module.nodes[compare.b];
+  if (limit.kind != LirOpKind::IntConstant || limit.immediate != 0) return false;
+  LirCompareCode code = compareCode(compare);
+  return (code == LirCompareCode::SignedLess && branch.target == state.blocks[size_t(target)]) ||
+         (code == LirCompareCode::SignedGreaterOrEqual &&
+          branch.falseTarget == state.blocks[size_t(target)]);
+}
+
+/// Whether the successor of the block had better follow than the one that was found before.
+bool isBetterNext(const LayoutState& state, int block, int successor, int next) {
+  const FunctionShape& shape = state.shape;
+  int deeper = shape.loopDepth[size_t(successor)] - shape.loopDepth[size_t(next)];
+  if (deeper != 0) return deeper > 0;
+  return shape.rarity[size_t(successor)] < shape.rarity[size_t(next)] ||
+         isSecondTest(state, successor, next) || isForNone(state, block, next);
+}
+
+/// The successor in the most loops, and of these one that runs often; the others have to wait. -1
+/// when there is none.
 int chooseNext(LayoutState& state, int block) {
   const std::vector<int>& successors = state.shape.successors[size_t(block)];
   auto canFollow = [&state](int successor) {
@@ -36,9 +63,7 @@ int chooseNext(LayoutState& state, int block) {
   int next = -1;
   for (int successor : successors) {
     if (!canFollow(successor)) continue;
-    int depth = state.shape.loopDepth[size_t(successor)];
-    int most = next < 0 ? -1 : state.shape.loopDepth[size_t(next)];
-    if (depth > most || (depth == most && isSecondTest(state, successor, next))) next = successor;
+    if (next < 0 || isBetterNext(state, block, successor, next)) next = successor;
   }
   for (size_t i = successors.size(); i-- > 0;) {
     if (successors[i] == next) continue;
@@ -64,6 +89,7 @@ FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& orde
     for (int& successor : successors) successor = positions[size_t(successor)];
     result.successors.push_back(std::move(successors));
     result.loopDepth.push_back(shape.loopDepth[size_t(block)]);
+    result.quietDepth.push_back(shape.quietDepth[size_t(block)]);
     result.isInnermostHeader.push_back(shape.isInnermostHeader[size_t(block)]);
     result.rarity.push_back(shape.rarity[size_t(block)]);
   }
@@ -75,7 +101,8 @@ FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& orde
 FunctionShape layOutBlocks(LowIrModule& module, Id<LirFunction> function) {
   std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
   FunctionShape shape = analyzeShape(module, function);
-  LayoutState state{.shape = shape};
+  const std::vector<Id<LirBlock>> before = blocks;
+  LayoutState state{.module = module, .blocks = before, .shape = shape};
   for (Id<LirBlock> block : blocks) state.endsProgram.push_back(endsProgram(module, block));
   state.isPlaced.resize(blocks.size());
   state.entries.resize(blocks.size());

@@ -14,10 +14,15 @@ class FloatPool {
   }
   /// Where the bits stand there.
   int64_t offsetOf(LowIrModule& module, uint64_t bits);
+  /// Where they stand twice, at an address that is a multiple of 16.
+  int64_t offsetOfPair(LowIrModule& module, uint64_t bits);
 
  private:
+  Bytes& bytesIn(LowIrModule& module);
+
   Id<LirGlobal> global_{};
   Map<uint64_t, int64_t> offsets_;
+  Map<uint64_t, int64_t> pairOffsets_;
 };
 
 }  // namespace rung

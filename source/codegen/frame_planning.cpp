@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "codegen/function_plan.h"
+#include "codegen/early_moves.h"
 
 namespace rung {
 namespace {
@@ -160,12 +160,18 @@ void planFrame(FunctionPlan& plan) {
   FunctionFrame& frame = plan.frame;
   frame = {.usesPlatformConvention = frame.usesPlatformConvention,
            .misalignment = frame.misalignment};
+  std::vector<EarlyConstant> earlyConstants;
+  if (machine.registerBytes == 8) earlyConstants = moveConstantsBeforeBranches(plan);
   beginRegisterAllocation(plan.allocator, plan.function);
   plan.locations.restart({});
   plan.uses.restart({});
   plan.allocator.keptAcrossCalls.clear();
   foldValues(plan);
   std::vector<Id<LirNode>> spilled = assignRegisters(plan);
+  settleEarlyConstants(plan, earlyConstants);
+  std::erase_if(spilled, [&plan](Id<LirNode> value) {
+    return plan.locations[value].kind == LocationKind::None;
+  });
   if (machine.leavesResults && !spilled.empty()) {
     foldSpilledResults(plan);
     std::erase_if(spilled, [&plan](Id<LirNode> value) {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "lir/low_ir_builder.h"
+
 namespace rung {
 namespace {
 
@@ -19,6 +21,30 @@ WaysOn waysOnFrom(const LowIrModule& module, const std::vector<Id<LirNode>>& nod
                                  intrinsicKind(node) == LirIntrinsicKind::SystemCall);
   });
   return {calls, ends};
+}
+
+/// Whether the value grows or falls by the same number in each round of a loop.
+bool isCounter(const LowIrModule& module, Id<LirNode> value) {
+  return module.nodes[value].kind == LirOpKind::Phi &&
+         std::ranges::any_of(lirOperands(module, module.nodes[value]), [&](Id<LirNode> way) {
+           const LirNode& next = module.nodes[way];
+           return next.kind == LirOpKind::Add && next.a == value &&
+                  module.nodes[next.b].kind == LirOpKind::IntConstant;
+         });
+}
+
+/// The way that control takes when a counter is equal to something, which happens once in a loop at
+/// most; none for other ends of blocks.
+Id<LirBlock> findSingleRound(const LowIrModule& module, const std::vector<Id<LirNode>>& nodes) {
+  if (nodes.empty()) return {};
+  const LirNode& branch = module.nodes[nodes.back()];
+  if (branch.kind != LirOpKind::ConditionalBranch) return {};
+  const LirNode& compare = module.nodes[branch.a];
+  if (compare.kind != LirOpKind::IntCompare || !isIntegerEquality(compareCode(compare)) ||
+      !(isCounter(module, compare.a) || isCounter(module, compare.b))) {
+    return {};
+  }
+  return compareCode(compare) == LirCompareCode::Equal ? branch.target : branch.falseTarget;
 }
 
 }  // namespace
@@ -69,6 +95,7 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
   if (!order.empty()) rarity[size_t(order[0])] = 0;
   for (int block : order) {
     const std::vector<int>& targets = successors[size_t(block)];
+    Id<LirBlock> singleRound = findSingleRound(module, module.blocks[blocks[size_t(block)]].nodes);
     for (int target : targets) {
       if (!leadsOn(block, target)) continue;
       hasCalled[size_t(target)] |= hasCalled[size_t(block)];
@@ -83,6 +110,7 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
                           ? !otherWay.endsProgram
                           : way.callsSomething && !otherWay.callsSomething &&
                                 !otherWay.endsProgram && !staysInLoop && !hasCalled[size_t(block)];
+        isRare |= blocks[size_t(target)] == singleRound && !otherWay.endsProgram && !staysInLoop;
         here = std::min(here + isRare, maximumRarity);
       }
       rarity[size_t(target)] = uint8_t(std::min<int>(rarity[size_t(target)], here));

@@ -30,7 +30,8 @@ constexpr std::string_view ways[] = {
     "box = &Box()|box.list = list|Ways.inside(box).numbers().push(n)",
 };
 
-/// No list gets through these, or a parallel loop refuses them in any case.
+/// No list gets through these, a parallel loop refuses them in any case, or only the optimiser
+/// makes them.
 constexpr BuiltinOperation otherOperations[] = {
     BuiltinOperation::ListMin,        BuiltinOperation::ListMax,
     BuiltinOperation::ArrayMin,       BuiltinOperation::ArrayMax,
@@ -39,7 +40,7 @@ constexpr BuiltinOperation otherOperations[] = {
     BuiltinOperation::ChannelSend,    BuiltinOperation::ChannelTryReceive,
     BuiltinOperation::ChannelReceive, BuiltinOperation::LoopChunk,
     BuiltinOperation::LoopEndChunk,   BuiltinOperation::LoopGroup,
-    BuiltinOperation::LoopEndGroup,
+    BuiltinOperation::LoopEndGroup,   BuiltinOperation::MapRenew,
 };
 
 std::string programOfWays() {

@@ -36,6 +36,7 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Club.total", "call Club.member", "load"},          // an accessor in place of its call
       {"Club.add", "copy_retain", "&Person owned"},        // callers hand their references on
       {"Ring.count", "release", "op87 borrowed"},          // an object behind a weak reference
+      {"Ring.turn", "release", "op87 borrowed"},           // others come to know it meanwhile
       {"Diary.longest_gap", "copy_retain", "Entry view"},  // one element after the other
       {"Diary.swap", "release", "copy taken"},             // two elements change places
       {"Diary.exchange", "release", "copy taken"},

@@ -147,25 +147,36 @@ void lowerMapStore(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> v
   releaseTemporariesTo(state, mark, location);
 }
 
-/// Numbers and characters are appended to a text without a text of their own.
-bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value) {
-  Id<Type> type = infoOf(state, value).type;
-  return isIntegerType(state.context, type) || kindOf(state, type) == TypeKind::Char;
-}
-
-/// The number or character whose text the value is, when that is appended at once; else the value.
-Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value) {
-  if (syntaxOf(state, value).kind != NodeKind::CallExpr ||
-      infoOf(state, value).builtin != Builtin::ToText) {
-    return value;
-  }
-  Id<SyntaxNode> shown = argumentValueNodes(state, value).at(0);
-  return isAppendedAtOnce(state, shown) ? shown : value;
-}
-
 bool isInElement(const LoweringState& state, Id<SyntaxNode> place) {
   while (syntaxOf(state, place).kind == NodeKind::MemberExpr) place = syntaxOf(state, place).childA;
   return syntaxOf(state, place).kind == NodeKind::IndexExpr;
+}
+
+/// Whether the text is always a single character, whatever a condition in it chooses.
+bool isOneCharacter(const LoweringState& state, Id<SyntaxNode> text) {
+  const SyntaxNode& syntax = syntaxOf(state, text);
+  if (isTextConstant(syntax)) return syntax.text.view().size() == 1;
+  if (syntax.kind == NodeKind::ConditionalExpr) {
+    return isOneCharacter(state, syntax.childA) && isOneCharacter(state, syntax.childB);
+  }
+  Id<SyntaxNode> shown = shownValue(state, text);
+  return shown != text && infoOf(state, shown).type == charType;
+}
+
+bool isChosenCharacter(const LoweringState& state, Id<SyntaxNode> text) {
+  return syntaxOf(state, text).kind == NodeKind::ConditionalExpr && isOneCharacter(state, text);
+}
+
+/// The character of which such a text consists.
+Id<IrLocal> lowerCharacter(LoweringState& state, Id<SyntaxNode> text, Id<Type> /*type*/) {
+  const SyntaxNode& syntax = syntaxOf(state, text);
+  if (isTextConstant(syntax)) {
+    return emitIntConstant(state, charType, syntax.text.view()[0], syntax.location);
+  }
+  if (syntax.kind == NodeKind::ConditionalExpr) {
+    return lowerConditionalValue(state, text, charType, lowerCharacter).local;
+  }
+  return lowerExpressionValue(state, shownValue(state, text)).local;
 }
 
 /// Appends texts, and other values of format strings, one by one after all of them have been
@@ -180,7 +191,8 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
     place = state.places.add(
         {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
   }
-  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String) {
+  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
+      !isChosenCharacter(state, values[0])) {
     Id<SyntaxNode> value = shownValue(state, values[0]);
     auto operation =
         value == values[0] ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
@@ -201,9 +213,10 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
   for (Id<SyntaxNode> value : values) {
     const SyntaxNode& syntax = syntaxOf(state, value);
     Id<SyntaxNode> node = shownValue(state, value);
-    if (syntax.kind == NodeKind::FormatTextExpr) {
-      if (syntax.text.empty()) continue;
+    if (isTextConstant(syntax)) {
       parts.push_back({emitStringConstant(state, syntax.text, location)});
+    } else if (isChosenCharacter(state, value)) {
+      parts.push_back({lowerCharacter(state, value, charType), BuiltinOperation::StringAppendInt});
     } else if (isAppendedAtOnce(state, node)) {
       Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
       parts.push_back({number, BuiltinOperation::StringAppendInt});
@@ -243,34 +256,35 @@ bool isSamePlace(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode
   }
 }
 
-/// The text and what is appended to it in `text = text + a + b` or `text = f"{text}{a}{b}"`;
-/// nothing for other assignments.
-std::vector<Id<SyntaxNode>> appendedParts(const LoweringState& state, Id<SyntaxNode> target,
-                                          Id<SyntaxNode> value) {
+/// Puts what the parts make up in front of the text.
+void lowerStringPrepend(LoweringState& state, Id<SyntaxNode> target,
+                        std::span<const Id<SyntaxNode>> parts) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = placeOf(state, target);
+  IrValue added = parts.size() == 1 && isOneCharacter(state, parts[0])
+                      ? borrowed(lowerCharacter(state, parts[0], charType))
+                      : joinParts(state, parts, location);
+  Id<IrLocal> start = emitIntConstant(state, intType, 0, location);
+  emitOperation(state, BuiltinOperation::StringInsert, {},
+                {placeAddress(state, place, location), start, added.local}, location);
+  releaseIfTemporary(state, added, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
+/// The parts of the text in `text = text + a + b`, `text = f"{text}{a}{b}"` or
+/// `text = a + b + text`; nothing for other assignments.
+std::vector<Id<SyntaxNode>> changedParts(const LoweringState& state, Id<SyntaxNode> target,
+                                         Id<SyntaxNode> value) {
   if (kindOf(state, infoOf(state, target).type) != TypeKind::String) return {};
-  std::vector<Id<SyntaxNode>> parts;
-  if (syntaxOf(state, value).kind == NodeKind::FormatStringExpr) {
-    auto isEmpty = [&](Id<SyntaxNode> part) {
-      return syntaxOf(state, part).kind == NodeKind::FormatTextExpr &&
-             syntaxOf(state, part).text.empty();
-    };
-    std::ranges::copy_if(childList(state.context.tree, value), std::back_inserter(parts),
-                         std::not_fn(isEmpty));
-  } else {
-    while (syntaxOf(state, value).kind == NodeKind::BinaryExpr &&
-           syntaxOf(state, value).operation == TokenKind::Plus &&
-           infoOf(state, value).resolution == NodeResolution::None) {
-      parts.push_back(syntaxOf(state, value).childB);
-      value = syntaxOf(state, value).childA;
-    }
-    parts.push_back(value);
-    std::ranges::reverse(parts);
+  std::vector<Id<SyntaxNode>> parts = partsOfText(state, value);
+  if (parts.size() < 2) return {};
+  bool isAppended = isSamePlace(state, target, parts.front());
+  if (!isAppended && (isInElement(state, target) || !isSamePlace(state, target, parts.back()))) {
+    return {};
   }
-  if (parts.size() < 2 || !isSamePlace(state, target, parts[0])) return {};
   // The text is read before the values are evaluated, which must not change it.
-  bool isSafe = std::all_of(parts.begin() + 1, parts.end(), [&](Id<SyntaxNode> part) {
-    return syntaxOf(state, part).kind == NodeKind::FormatTextExpr || isSideEffectFree(state, part);
-  });
+  bool isSafe = allSideEffectFree(state, std::span(parts).subspan(isAppended, parts.size() - 1));
   Id<Local> variable = infoOf(state, target).local;
   bool isOwn = syntaxOf(state, target).kind == NodeKind::NameExpr &&
                !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);
@@ -341,9 +355,12 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
   if (!info.local && syntax.childB) {
-    std::vector<Id<SyntaxNode>> parts = appendedParts(state, target, syntax.childB);
-    if (!parts.empty()) {
+    std::vector<Id<SyntaxNode>> parts = changedParts(state, target, syntax.childB);
+    if (!parts.empty() && isSamePlace(state, target, parts[0])) {
       return lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0]);
+    }
+    if (!parts.empty()) {
+      return lowerStringPrepend(state, target, std::span(parts).first(parts.size() - 1));
     }
   }
   if (targetSyntax.kind == NodeKind::NameExpr) {
@@ -404,10 +421,7 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   Id<Type> type = targetInfo.type;
   if (kindOf(state, type) == TypeKind::String && syntax.operation == TokenKind::Plus &&
       !infoOf(state, statement).function) {
-    Id<SyntaxNode> value = syntax.childB;
-    bool isFormat = syntaxOf(state, value).kind == NodeKind::FormatStringExpr;
-    return lowerStringAppend(
-        state, target, isFormat ? childList(state.context.tree, value) : std::span(&value, 1));
+    return lowerStringAppend(state, target, partsOfText(state, syntax.childB));
   }
   int32_t mark = statementMark(state);
   // A function for the operator works on the variable itself only when nobody can tell.

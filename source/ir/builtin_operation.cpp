@@ -83,6 +83,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
       .loan = Key,
       .changes = Elements,
       .runsRecordFunctions = true}},
+    {MapRenew, {.text = "map_renew", .takes = second | third, .loan = Key, .changes = Elements}},
     {MapGet,
      {.text = "map_get_word",
       .loan = Result,

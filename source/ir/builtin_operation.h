@@ -31,7 +31,7 @@ enum class BuiltinOperation : uint8_t {
   StringTrim,          // string -> string (owned)
   StringToUpper,       // string -> string (owned)
   StringToLower,       // string -> string (owned)
-  StringInsert,        // &string, int, string
+  StringInsert,        // &string, int, string or character
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
   StringClear,         // &string
@@ -61,7 +61,9 @@ enum class BuiltinOperation : uint8_t {
   // Maps.
   MapNew,         // -> map (owned)
   MapLength,      // map -> int
-  MapSet,         // map, key* (borrowed when `integer` is 1), value* (when `target` is 1)
+  MapSet,         // map, key* (borrowed when `integer` is 1), value* (borrowed when `target` is 1;
+                  // 2: the entry is there and holds the same references)
+  MapRenew,       // the same, and the entry becomes the last one; the optimiser makes it
   MapGet,         // map, key -> null(value) (owned; borrowed when `integer` is 1)
   MapRemove,      // map, key -> bool
   MapHas,         // map, key -> bool

@@ -1,5 +1,8 @@
 #include "ir/expressions.h"
 
+#include <algorithm>
+#include <iterator>
+
 #include "ir/analysis_state.h"
 #include "ir/calls.h"
 #include "ir/conditions.h"
@@ -9,6 +12,7 @@
 #include "ir/parallel_calls.h"
 #include "ir/parallel_loops.h"
 #include "ir/places.h"
+#include "model/builtins.h"
 #include "model/language_words.h"
 #include "model/type_queries.h"
 
@@ -64,30 +68,6 @@ IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> literal, Id<Type> type
         emitFloatConstant(state, type, isNegated ? -double(value) : double(value), location));
   }
   return borrowed(emitIntConstant(state, type, int64_t(isNegated ? 0 - value : value), location));
-}
-
-IrValue lowerFormatString(LoweringState& state, Id<SyntaxNode> node) {
-  SourceLocation location = syntaxOf(state, node).location;
-  int32_t mark = pinMark(state);
-  std::vector<Id<IrLocal>> parts;
-  std::vector<Id<IrLocal>> texts;
-  for (Id<SyntaxNode> part : childList(state.context.tree, node)) {
-    const SyntaxNode& syntax = syntaxOf(state, part);
-    if (syntax.kind == NodeKind::FormatTextExpr) {
-      parts.push_back(emitStringConstant(state, syntax.text, syntax.location));
-    } else if (isIntegerType(state.context, infoOf(state, part).type)) {
-      parts.push_back(lowerExpressionValue(state, part).local);
-    } else {
-      texts.push_back(lowerAsText(state, part));
-      parts.push_back(texts.back());
-      pinTemporary(state, temporary(texts.back()));
-    }
-  }
-  unpinTemporariesTo(state, mark);
-  Id<IrLocal> result =
-      emitOperation(state, BuiltinOperation::Format, infoOf(state, node).type, parts, location);
-  for (Id<IrLocal> text : texts) emitReleaseIfRefCounted(state, text, location);
-  return temporary(result);
 }
 
 IrValue lowerName(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow) {
@@ -216,6 +196,8 @@ IrValue lowerBinary(LoweringState& state, Id<SyntaxNode> node) {
     return lowerOperatorMethodCall(state, info.function, syntax.childA, syntax.childB, location);
   }
   if (kindOf(state, info.type) == TypeKind::String) {
+    std::vector<Id<SyntaxNode>> parts = partsOfText(state, node);
+    if (parts.size() > 2) return joinParts(state, parts, location);
     auto [left, right] = lowerOperands(state, syntax);
     Id<IrLocal> result = emitOperation(state, BuiltinOperation::StringConcat, info.type,
                                        {left.local, right.local}, location);
@@ -330,7 +312,7 @@ IrValue lowerExpression(LoweringState& state, Id<SyntaxNode> node, bool mayBorro
     case NodeKind::FloatExpr:
       return borrowed(emitFloatConstant(state, info.type, syntax.floatValue(), location));
     case NodeKind::StringExpr: return borrowed(emitStringConstant(state, syntax.text, location));
-    case NodeKind::FormatStringExpr: return lowerFormatString(state, node);
+    case NodeKind::FormatStringExpr: return joinParts(state, partsOfText(state, node), location);
     case NodeKind::BoolExpr:
       return borrowed(emitIntConstant(state, info.type, syntax.intValue, location));
     case NodeKind::NullExpr: return borrowed(emitZeroConstant(state, info.type, location));
@@ -437,7 +419,9 @@ std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode
   return {left, right};
 }
 
-IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type) {
+IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type,
+                              Id<IrLocal> (*lowerChosen)(LoweringState&, Id<SyntaxNode>,
+                                                         Id<Type>)) {
   const SyntaxNode& syntax = syntaxOf(state, node);
   SourceLocation location = syntax.location;
   Id<IrLocal> result = newLocal(state, type);
@@ -448,7 +432,7 @@ IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type
   for (auto [block, value] : {std::pair{thenBlock, syntax.childA}, {elseBlock, syntax.childB}}) {
     state.block = block;
     int32_t mark = statementMark(state);
-    emitAssign(state, result, lowerExpressionAsOwned(state, value, type), location);
+    emitAssign(state, result, lowerChosen(state, value, type), location);
     releaseTemporariesTo(state, mark, location);
     emitJump(state, join, location);
   }
@@ -519,6 +503,93 @@ Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node) {
   Id<IrLocal> text = convertToText(state, borrowed(addressOfValue(state, node)), type, location);
   releaseTemporariesTo(state, mark, location);
   return text;
+}
+
+std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNode> node) {
+  constexpr size_t maximumOperands = 32;  // the first of a longer sum is the text of the rest
+  std::vector<Id<SyntaxNode>> operands;
+  while (operands.size() + 1 < maximumOperands &&
+         syntaxOf(state, node).kind == NodeKind::BinaryExpr &&
+         syntaxOf(state, node).operation == TokenKind::Plus &&
+         infoOf(state, node).resolution == NodeResolution::None &&
+         kindOf(state, infoOf(state, node).type) == TypeKind::String) {
+    operands.push_back(syntaxOf(state, node).childB);
+    node = syntaxOf(state, node).childA;
+  }
+  operands.push_back(node);
+  std::vector<Id<SyntaxNode>> parts;
+  for (size_t i = operands.size(); i-- > 0;) {
+    if (syntaxOf(state, operands[i]).kind != NodeKind::FormatStringExpr) {
+      parts.push_back(operands[i]);
+      continue;
+    }
+    std::ranges::copy_if(childList(state.context.tree, operands[i]), std::back_inserter(parts),
+                         [&state](Id<SyntaxNode> part) {
+                           const SyntaxNode& syntax = syntaxOf(state, part);
+                           return !isTextConstant(syntax) || !syntax.text.empty();
+                         });
+  }
+  return parts;
+}
+
+IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
+                  SourceLocation location) {
+  if (parts.size() == 1 && isTextConstant(syntaxOf(state, parts[0]))) {
+    return borrowed(emitStringConstant(state, syntaxOf(state, parts[0]).text, location));
+  }
+  auto typeOfPart = [&state](Id<SyntaxNode> part) { return infoOf(state, part).type; };
+  if (parts.size() == 1 && kindOf(state, typeOfPart(parts[0])) == TypeKind::String) {
+    return temporary(lowerAsText(state, parts[0]));
+  }
+  // What others are made of may run a `to_text`, which could change the texts that wait.
+  auto isQuiet = [&](Id<SyntaxNode> part) {
+    return isTextConstant(syntaxOf(state, part)) ||
+           (isSideEffectFree(state, part) && (kindOf(state, typeOfPart(part)) == TypeKind::String ||
+                                              isIntegerType(state.context, typeOfPart(part))));
+  };
+  size_t noisyEnd = parts.size();  // behind the last part that is not quiet
+  while (noisyEnd > 0 && isQuiet(parts[noisyEnd - 1])) noisyEnd--;
+  int32_t mark = pinMark(state);
+  std::vector<IrValue> values;
+  for (size_t i = 0; i < parts.size(); i++) {
+    const SyntaxNode& syntax = syntaxOf(state, parts[i]);
+    Id<SyntaxNode> shown = shownValue(state, parts[i]);
+    if (isTextConstant(syntax)) {
+      values.push_back(borrowed(emitStringConstant(state, syntax.text, syntax.location)));
+    } else if (isIntegerType(state.context, typeOfPart(shown))) {
+      values.push_back(borrowed(lowerExpressionValue(state, shown).local));
+    } else if (kindOf(state, typeOfPart(parts[i])) == TypeKind::String) {
+      values.push_back(lowerExpression(state, parts[i], i + 1 >= noisyEnd));
+    } else {
+      values.push_back(temporary(lowerAsText(state, parts[i])));
+    }
+    pinTemporary(state, values.back());
+  }
+  unpinTemporariesTo(state, mark);
+  Id<IrLocal> result =
+      emitOperation(state, BuiltinOperation::Format, stringType, localsOf(values), location);
+  releaseTemporaries(state, values, location);
+  return temporary(result);
+}
+
+bool isTextConstant(const SyntaxNode& node) {
+  return node.kind == NodeKind::StringExpr || node.kind == NodeKind::FormatTextExpr;
+}
+
+/// Numbers and characters are appended to a text without a text of their own.
+bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value) {
+  Id<Type> type = infoOf(state, value).type;
+  return isIntegerType(state.context, type) || kindOf(state, type) == TypeKind::Char;
+}
+
+/// The number or character whose text the value is, when that is appended at once; else the value.
+Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value) {
+  if (syntaxOf(state, value).kind != NodeKind::CallExpr ||
+      infoOf(state, value).builtin != Builtin::ToText) {
+    return value;
+  }
+  Id<SyntaxNode> shown = argumentValueNodes(state, value).at(0);
+  return isAppendedAtOnce(state, shown) ? shown : value;
 }
 
 }  // namespace rung

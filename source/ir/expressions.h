@@ -2,6 +2,7 @@
 
 #include <span>
 #include <utility>
+#include <vector>
 
 #include "ir/lowering_state.h"
 
@@ -23,8 +24,10 @@ IrValue keepWhile(LoweringState& state, IrValue value, std::span<const Id<Syntax
                   SourceLocation location);
 /// The operands of an operator, from left to right.
 std::pair<IrValue, IrValue> lowerOperands(LoweringState& state, const SyntaxNode& syntax);
-/// `a if condition else b` as a value of the type.
-IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type);
+/// `a if condition else b` as a value of the type. `lowerChosen` gives that of `a` and `b`.
+IrValue lowerConditionalValue(LoweringState& state, Id<SyntaxNode> node, Id<Type> type,
+                              Id<IrLocal> (*lowerChosen)(LoweringState&, Id<SyntaxNode>,
+                                                         Id<Type>) = lowerExpressionAsOwned);
 /// A call of the function that stands for an operator of arithmetic. `right` is none for unary
 /// operators.
 IrValue lowerOperatorMethodCall(LoweringState& state, Id<Function> function, Id<SyntaxNode> left,
@@ -34,6 +37,19 @@ Id<IrLocal> convertToText(LoweringState& state, IrValue value, Id<Type> type,
                           SourceLocation location);
 /// The text of an expression, an owned string.
 Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node);
+
+/// What makes up the text of `a + b + c` or a format string, from left to right. Other nodes stand
+/// for themselves.
+std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNode> node);
+/// One text of all parts, which are evaluated from left to right.
+IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
+                  SourceLocation location);
+/// A text that stands in the program, also as a part of a format string.
+bool isTextConstant(const SyntaxNode& node);
+/// Numbers and characters are appended to a text without a text of their own.
+bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value);
+/// The number or character whose text the value is, when that is appended at once; else the value.
+Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value);
 
 /// The operator of an arithmetic, bitwise or comparing token.
 IrOperator operatorOf(TokenKind token);

@@ -94,8 +94,9 @@ bool takesOperand(const IrProgram& program, const IrNode& node, size_t position)
 }
 
 bool borrowsValue(const IrNode& node) {
-  return node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::MapSet &&
-         node.target == 1;
+  bool setsEntry =
+      node.builtin == BuiltinOperation::MapSet || node.builtin == BuiltinOperation::MapRenew;
+  return node.kind == IrNodeKind::Builtin && setsEntry && node.target >= 1;
 }
 
 bool lendsResult(const IrNode& node) {

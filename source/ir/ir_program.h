@@ -70,14 +70,15 @@ enum class IrNodeKind : uint8_t {
   // address = (container, index or key); `type` is the container's type. Fixed-size arrays are
   // given by address. The bounds are tested unless `integer` is 1.
   ElementAddress,
-  Load,      // result = what (address) points to; see `IrProgram::inlineListLoads`
-  Store,     // (address, value)
-  Field,     // result = field `target` of (object)
-  // result = new object of the type `type`; (pool) when it is made in one, which holds the object at
+  Load,   // result = what (address) points to; see `IrProgram::inlineListLoads`
+  Store,  // (address, value)
+  Field,  // result = field `target` of (object)
+  // result = new object of the type `type`; (pool) when it is made in one, which holds the object
+  // at
   // once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on
   Allocate,
-  Free,      // (object): frees its memory; last step of a record's destroy helper
-  Call,      // result = `target`, an IrFunction, of (arguments); `type` is the result type
+  Free,  // (object): frees its memory; last step of a record's destroy helper
+  Call,  // result = `target`, an IrFunction, of (arguments); `type` is the result type
   // result = slot `target` of the interface `type`, that of operand 0, of (object, arguments)
   CallSlot,
   CallForeign,  // result = `target`, a DeclaredFunction, of (arguments); `type`: result type
@@ -378,6 +379,8 @@ bool isOwnedParameter(const IrFunction& function, size_t position);
 bool takesOperand(const IrProgram& program, const IrNode& node, size_t position);
 /// The node puts a record into a map that somebody else keeps.
 bool borrowsValue(const IrNode& node);
+/// The same, and the map holds a record with the same references for the key.
+inline bool returnsRecord(const IrNode& node) { return borrowsValue(node) && node.target == 2; }
 /// The result is an element that its container keeps.
 bool lendsResult(const IrNode& node);
 

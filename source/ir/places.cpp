@@ -354,6 +354,7 @@ bool isSideEffectFree(const LoweringState& state, Id<SyntaxNode> node) {
     case NodeKind::IntegerExpr:
     case NodeKind::FloatExpr:
     case NodeKind::StringExpr:
+    case NodeKind::FormatTextExpr:
     case NodeKind::BoolExpr:
     case NodeKind::NullExpr:
     case NodeKind::NameExpr:

@@ -3,13 +3,13 @@
 #include <algorithm>
 
 #include "iropt/place_replacements.h"
+#include "iropt/same_work.h"
 #include "model/type_parts.h"
 
 namespace rung {
 namespace {
 
 constexpr int32_t maximumDistance = 60;  // from the first node that counts to the release
-constexpr int maximumDepth = 8;
 
 struct ExchangeSearch {
   ReferenceState& state;
@@ -21,11 +21,6 @@ struct ExchangeSearch {
     return irOperand(state.program, id, position);
   }
   int32_t positionOf(Id<IrNode> id) const { return state.nodePosition[id]; }
-  /// The node of the block that gives the local its value, when nothing else does.
-  Id<IrNode> definition(Id<IrLocal> local) const {
-    Id<IrNode> sole = onlyDefinition(state, local);
-    return sole && state.nodeBlock[sole] == state.nodeBlock[nodes[0]] ? sole : Id<IrNode>{};
-  }
 };
 
 /// When such a value ends, nothing ends with it that could hold another one.
@@ -48,63 +43,6 @@ bool endsAlone(ExchangeSearch& search, Id<Type> type) {
   });
   search.endings.add(type, isAlone);
   return isAlone;
-}
-
-/// How two places are found to be one.
-struct SameWork {
-  Id<Type> moved{};                  // values of this type may be written meanwhile
-  int32_t first = 0;                 // position of the first node of that work
-  std::vector<Id<IrLocal>> fixed{};  // must not change from there on
-};
-
-/// The address leads to a part of a value that may be written.
-bool pointsIntoMoved(const ExchangeSearch& search, Id<IrLocal> address, Id<Type> moved) {
-  Id<IrNode> definition = search.definition(address);
-  if (!definition || search.node(definition).operands.empty()) return true;
-  Id<Type> holder = currentLocalType(search.state, search.operand(definition, 0));
-  if (analysisTypeKind(search.state, holder) == TypeKind::Address) {
-    holder = componentType(search.state, holder);
-  }
-  return anyInside(search.state.context, moved, [&](Id<Type> part) { return part == holder; });
-}
-
-/// Whether both locals are worked out in the same way.
-bool isSameWork(const ExchangeSearch& search, Id<IrLocal> a, Id<IrLocal> b, SameWork& work,
-                int depth = 0) {
-  if (a == b) {
-    work.fixed.push_back(a);
-    return true;
-  }
-  Id<IrNode> one = search.definition(a);
-  Id<IrNode> other = search.definition(b);
-  if (depth > maximumDepth || !one || !other) return false;
-  const IrNode& left = search.node(one);
-  const IrNode& right = search.node(other);
-  std::span<const Id<IrLocal>> operands = irOperands(search.state.program, one);
-  std::span<const Id<IrLocal>> others = irOperands(search.state.program, other);
-  if (left.kind != right.kind || left.operation != right.operation || left.type != right.type ||
-      left.target != right.target || operands.size() != others.size()) {
-    return false;
-  }
-  switch (left.kind) {
-    case IrNodeKind::Constant:
-      if (left.string || left.integer != right.integer || left.isZero != right.isZero) return false;
-      break;
-    case IrNodeKind::Load:
-      if (depth > 0 && pointsIntoMoved(search, operands[0], work.moved)) return false;
-      break;
-    case IrNodeKind::Copy:
-    case IrNodeKind::Binary:
-    case IrNodeKind::FieldAddress:
-    case IrNodeKind::ElementAddress:
-    case IrNodeKind::LocalAddress: break;
-    default: return false;
-  }
-  work.first = std::min({work.first, search.positionOf(one), search.positionOf(other)});
-  for (size_t i = 0; i < operands.size(); i++) {
-    if (!isSameWork(search, operands[i], others[i], work, depth + 1)) return false;
-  }
-  return true;
 }
 
 /// From the copy to the release, the copy stays in locals or goes into places, and what the place
@@ -154,8 +92,8 @@ void moveReplacedValue(ExchangeSearch& search, const Replacement& replacement) {
         currentLocalType(state, node.destination) != type) {
       continue;
     }
-    SameWork work{type, i};
-    if (!isSameWork(search, search.operand(copy, 0), old, work) || work.first < start ||
+    SameWork work{state, state.nodeBlock[copy], i, type};
+    if (!isSameWork(work, search.operand(copy, 0), old) || work.first < start ||
         !keepsCopy(search, copy, replacement, work)) {
       continue;
     }

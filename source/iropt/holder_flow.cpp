@@ -33,7 +33,7 @@ Step stepOver(const Walk& walk, Id<IrNode> id, Id<IrLocal> holder) {
   std::span<const Id<IrLocal>> operands = irOperands(walk.state.program, id);
   if (std::find(operands.begin(), operands.end(), holder) == operands.end()) return Step::Same;
   switch (node.kind) {
-    case IrNodeKind::Copy: return Step::Moves;
+    case IrNodeKind::Copy: return walk.state.nodeMarks[id].isLoan ? Step::Same : Step::Moves;
     case IrNodeKind::Payload:
       return isUnusedAfter(walk.state, walk.flow, id, holder, false) ? Step::Moves : Step::Same;
     case IrNodeKind::Release: return Step::Ends;
@@ -169,8 +169,9 @@ bool checkMeetings(Walk& walk) {
     Id<IrLocal> holder = flow.blocks[size_t(block)].entered;
     if (!holder) continue;
     for (int32_t from : walk.state.predecessors[size_t(block)]) {
-      if (walk.reachedBlock(from) != nullptr) {
+      if (const HolderBlock* row = walk.reachedBlock(from)) {
         if (holderOnEdge(walk, from, block)) continue;  // the same, or the search has failed
+        if (row->left == holder) continue;              // it is null and needs no release
       } else {
         if (!isReachKnown && !findReach(walk)) return false;
         isReachKnown = true;

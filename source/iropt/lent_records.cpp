@@ -60,7 +60,7 @@ void lendRecordsToMaps(ReferenceState& state, std::span<const Id<IrNode>> copies
     if (Id<IrNode> set = mapSetBehind(state, copy)) {
       node.kind = IrNodeKind::Copy;
       state.nodeMarks[copy].isLoan = true;
-      state.program.nodes[set].target = 1;
+      state.program.nodes[set].target = state.nodeMarks[set].returnsRecord ? 2 : 1;
     }
   }
 }

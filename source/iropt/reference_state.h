@@ -6,11 +6,12 @@
 namespace rung {
 
 struct NodeMarks {
-  bool isLoan = false;        // its result was a reference of its own and is only lent now
-  bool isMove = false;        // the copy leaves its source without a reference
-  bool clearsSource = false;  // of such a copy: releases of the source come later
-  bool isPaired = false;      // releases a reference that the function has added to an object
-  int32_t aliasMark = 0;      // of the last candidate whose aliases the node reads or writes
+  bool isLoan = false;         // its result was a reference of its own and is only lent now
+  bool isMove = false;         // the copy leaves its source without a reference
+  bool clearsSource = false;   // of such a copy: releases of the source come later
+  bool isPaired = false;       // releases a reference that the function has added to an object
+  bool returnsRecord = false;  // puts a record back where it came from, with the same references
+  int32_t aliasMark = 0;       // of the last candidate whose aliases the node reads or writes
 };
 
 struct LocalMarks {

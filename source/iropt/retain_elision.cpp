@@ -8,7 +8,9 @@
 #include "iropt/lent_records.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
+#include "iropt/renewed_entries.h"
 #include "iropt/renewed_texts.h"
+#include "iropt/returned_records.h"
 #include "iropt/shifted_elements.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
@@ -279,7 +281,7 @@ bool elideRetain(Search& search, Id<IrNode> candidate, bool mayMerge = true) {
     separate = separateType(state, flow);
     if (!separate) return false;
   }
-  collectChanges(state, flow.range);
+  collectChanges(state, flow.range, ChangeView::References);
   if (!isKeptAlive(state, candidate, flow.range)) return false;
   IrNode& node = nodeOf(state, candidate);
   if (node.kind == IrNodeKind::CopyRetain) {
@@ -400,6 +402,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   if (state.program.functions[function].blocks.empty()) return;
   auto [copies, loans] = openFunction(state, flow, function);
   Search search{state, flow};
+  findReturnedRecords(state, flow);
   // Before references are handed on: a loop that keeps the best of its elements then makes one when
   // it finds a better one, and not for each element.
   for (Id<IrNode> copy : copies) elideRetain(search, copy, false);
@@ -426,11 +429,13 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
       if (!state.nodeMarks[loan].isLoan) hasChanged |= elideRetain(search, loan);
     }
   }
+  storeReturnedRecords(state);
   moveExchangedValues(state);
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
   renewTexts(state);
+  renewEntries(state);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

@@ -93,7 +93,7 @@ bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth
 
 }  // namespace
 
-void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
+void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes, ChangeView view) {
   state.writtenLocals.clear();
   state.givenUpLocals.clear();
   state.changedLocations = newZeroWordList(state);
@@ -110,6 +110,7 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes) {
     for (size_t i = 0; i < operands.size(); i++) {
       if (givesUpAll || takesOperand(state.program, node, i)) giveUp(state, operands[i]);
     }
+    if (marks.returnsRecord && view == ChangeView::References) continue;
     effects |= summarizeNodeEffects(state, id, locations, callees, EffectView::FromInside);
   }
   FunctionEffects all{.locations = std::move(state.changedLocations)};

@@ -4,8 +4,11 @@
 
 namespace rung {
 
+enum class ChangeView : uint8_t { All, References };
+
 /// Finds what the nodes may change, with all that they call.
-void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes);
+void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes,
+                    ChangeView view = ChangeView::All);
 
 // Whether a value outlives the code that `collectChanges` has looked at last.
 

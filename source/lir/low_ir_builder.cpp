@@ -229,15 +229,17 @@ void lirHeaderStore(LowIrModule& module, LirValueType type, Id<LirNode> value,
   module.nodes[node].code = 3;
 }
 
-Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address) {
+Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address,
+                         LirHome home) {
   Id<LirNode> node = lirLoad(module, type, address);
-  module.nodes[node].code = 4;
+  module.nodes[node].code = codeOfTyped(home);
   return node;
 }
 
-void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address) {
+void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address,
+                   LirHome home) {
   Id<LirNode> node = lirNewNode(module, LirOpKind::Store, type, value, address);
-  module.nodes[node].code = 4;
+  module.nodes[node].code = codeOfTyped(home);
 }
 
 void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount,

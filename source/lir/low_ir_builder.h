@@ -87,8 +87,10 @@ void lirMarkedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, I
 /// A marked store that surely writes such a word: values of the program are never there.
 void lirHeaderStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
 /// These are typed: what the program's own code writes as one type is never read as another.
-Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address);
-void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address);
+Id<LirNode> lirTypedLoad(LowIrModule& module, LirValueType type, Id<LirNode> address,
+                         LirHome home = LirHome::Unknown);
+void lirTypedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address,
+                   LirHome home = LirHome::Unknown);
 /// Nothing when the byte count is below 1; the same for `lirFill`.
 void lirCopy(LowIrModule& module, Id<LirNode> destination, Id<LirNode> source, int64_t byteCount,
              uint8_t types = 0);

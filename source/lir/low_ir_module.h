@@ -28,6 +28,14 @@ enum class LirValueType : uint8_t {
   Last = FloatPair,
 };
 
+/// What a number or reference in memory is a part of. One that stands directly in a record is no
+/// element, whatever the record is a part of.
+enum class LirHome : uint8_t {
+  Unknown,
+  Field,    // of a record
+  Element,  // of a list, an array or a map
+};
+
 enum class LirCompareCode : uint8_t {
   // The questions behind `compareCode` rely on this order.
   Equal,  // of integers, from here to `UnsignedGreaterOrEqual`
@@ -110,9 +118,10 @@ enum class LirOpKind : uint8_t {
   SymbolAddress,  // address of `symbol`: a function, a global or an external's slot
   StackSlot,      // address of `immediate` bytes (1 or more) of this frame, aligned to `code`. In
                   // the entry block, behind the parameters
-  Load,           // from address a. `code` 1: marked, the header word of an object; 4: `isTyped`
-  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4: `isTyped`; from
-                  // 8 on, that of the copy it is a part of, times 8
+  Load,           // from address a. `code` 1: marked, the header word of an object; 4 to 6:
+                  // `isTyped`, with its `LirHome`. `immediate` 1: the value is 0 or 1
+  Store,          // a at address b, of a's type. `code` 2: marked; 3: a header; 4 to 6: as above;
+                  // from 8 on, that of the copy it is a part of, times 8
                   // `immediate` 1: `isAppend`
   Copy,           // `immediate` bytes (1 or more) from address b to address a. `code`: a bit for
                   // each `LirValueType` of which typed loads may read them; 0: unknown
@@ -549,19 +558,40 @@ constexpr LirCompareCode mirroredCompare(LirCompareCode code) {
   return codes[int(code)];
 }
 /// Whether a load or store concerns the header word of an object.
-constexpr bool isMarked(const LirNode& access) { return (access.code & 3) != 0; }
+constexpr bool isMarked(const LirNode& access) { return access.code >= 1 && access.code <= 3; }
 /// Of a store: whether it surely writes the header word of an object, which no typed load reads.
 constexpr bool isHeaderStore(const LirNode& store) { return store.code == 3; }
 /// Of a load or store: whether no typed one of another type reads or writes the same place while it
 /// holds this value.
-constexpr bool isTyped(const LirNode& access) { return access.code == 4; }
-/// A bit for each `LirValueType` of which typed loads may read what a store or copy writes; that of
-/// `None` when all may.
-constexpr uint8_t writtenTypes(const LirNode& write) {
-  if (isTyped(write) && write.kind == LirOpKind::Store) return uint8_t(1 << int(write.type));
-  int types = write.kind == LirOpKind::Store ? write.code >> 3 : write.code;
-  return uint8_t(types != 0 ? types : 1 << int(LirValueType::None));
+constexpr bool isTyped(const LirNode& access) { return access.code >= 4 && access.code <= 6; }
+/// Of a typed load or store.
+constexpr LirHome homeOf(const LirNode& access) { return LirHome(access.code - 4); }
+constexpr int codeOfTyped(LirHome home) { return 4 + int(home); }
+
+/// A bit for each `LirValueType` and `LirHome`.
+using LirTypeSet = uint32_t;
+constexpr LirTypeSet typeBit(LirValueType type, LirHome home = LirHome::Unknown) {
+  return LirTypeSet{1} << (int(type) + 8 * int(home));
 }
+/// The types and homes with which typed loads may read what a store or copy writes; `None` when all
+/// may.
+constexpr LirTypeSet writtenTypes(const LirNode& write) {
+  bool isStore = write.kind == LirOpKind::Store;
+  if (isStore && isTyped(write)) return typeBit(write.type, homeOf(write));
+  int types = isStore ? write.code >> 3 : write.code;
+  return types != 0 ? LirTypeSet(types) : typeBit(LirValueType::None);
+}
+/// The values that a typed load may read.
+constexpr LirTypeSet readTypes(LirValueType type, LirHome home) {
+  LirTypeSet known = typeBit(LirValueType::None) | typeBit(type) | typeBit(type, home);
+  if (home != LirHome::Unknown) return known;
+  return known | typeBit(type, LirHome::Field) | typeBit(type, LirHome::Element);
+}
+/// Of a load: whether it reads a truth value, which is 0 or 1.
+constexpr bool readsFlag(const LirNode& load) { return load.immediate == 1; }
+/// `code` of a store that changes a count of references: typed loads read nothing there. At least one
+/// type has to be named, so it is one that is shorter.
+constexpr int32_t countStoreCode = 1 << int(LirValueType::Int8) << 3;
 /// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
 /// buffer.
 constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }

@@ -221,6 +221,51 @@ bool branchOnComparesOf(LirOptimizer& optimizer, int position, SingleUses& singl
   return changed;
 }
 
+/// "i < length(list)" and, behind it, the test of the index in "list[i]", which holds only when the
+/// first does: asked first, it is the only one for all numbers inside.
+bool askForIndexFirst(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& singleUses) {
+  Choice outer = choiceOf(optimizer, block);
+  if (!outer || !singleUses.contains(outer.condition) ||
+      predecessorsOf(optimizer, outer.whenTrue).size() != 1) {
+    return false;
+  }
+  const LirNode& below = nodeAt(optimizer, outer.condition);
+  Id<LirBlock> behind = outer.whenTrue;
+  const std::vector<Id<LirNode>>& inner = nodesOf(optimizer, behind);
+  Choice choice = choiceOf(optimizer, behind);
+  if (below.kind != LirOpKind::IntCompare || compareCode(below) != LirCompareCode::SignedLess ||
+      !isCount(optimizer, below.b) || !choice || inner.size() != 2 ||
+      inner[0] != choice.condition) {
+    return false;
+  }
+  const LirNode& inside = nodeAt(optimizer, choice.condition);
+  if (inside.kind != LirOpKind::IntCompare || compareCode(inside) != LirCompareCode::UnsignedLess ||
+      inside.a != below.a || inside.b != below.b || choice.whenTrue == outer.whenFalse ||
+      choice.whenFalse == outer.whenFalse || choice.whenTrue == choice.whenFalse ||
+      choice.whenTrue == behind || choice.whenFalse == behind) {
+    return false;
+  }
+  std::erase(nodesOf(optimizer, block), outer.condition);
+  insertBeforeTerminator(optimizer, block, {{choice.condition}});
+  nodesOf(optimizer, behind) = {outer.condition, choice.node};
+  LirNode& first = nodeAt(optimizer, outer.node);
+  first.a = choice.condition;
+  first.target = choice.whenTrue;
+  first.falseTarget = behind;
+  LirNode& second = nodeAt(optimizer, choice.node);
+  second.a = outer.condition;
+  second.target = choice.whenFalse;
+  second.falseTarget = outer.whenFalse;
+  replacePhiBlocks(optimizer, choice.whenTrue, behind, block);
+  replacePhiBlocks(optimizer, outer.whenFalse, block, behind);
+  auto positionOf = [&](Id<LirBlock> id) { return optimizer.blockPosition[id]; };
+  moveEdge(optimizer.graph, positionOf(block), positionOf(outer.whenFalse),
+           positionOf(choice.whenTrue));
+  moveEdge(optimizer.graph, positionOf(behind), positionOf(choice.whenTrue),
+           positionOf(outer.whenFalse));
+  return true;
+}
+
 bool bypassEmptyBlock(LirOptimizer& optimizer, int position) {
   BlockGraph& graph = optimizer.graph;
   Id<LirBlock> block = graph.blocks[size_t(position)];
@@ -293,6 +338,15 @@ bool branchOnCompares(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   removeUnreachableBlocks(optimizer);
   return true;
+}
+
+bool askForIndicesFirst(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  SingleUses singleUses(optimizer);
+  bool changed = false;
+  for (Id<LirBlock> block : optimizer.graph.blocks)
+    changed |= askForIndexFirst(optimizer, block, singleUses);
+  return changed;
 }
 
 bool mergeBlockChains(LirOptimizer& optimizer) {

@@ -185,7 +185,9 @@ void carryWord(CarryState& state, int loop, Id<LirBlock>& entry, const CarriedWo
     Id<LirNode> address = lirAppendNode(module, LirOpKind::Offset, LirValueType::Pointer,
                                         word.access.address.base, offset);
     Id<LirNode> load = lirAppendNode(module, LirOpKind::Load, type, address);
-    module.nodes[load].code = word.access.isMarked ? 1 : word.access.isTyped ? 4 : 0;
+    module.nodes[load].code = word.access.isMarked  ? 1
+                              : word.access.isTyped ? codeOfTyped(word.access.home)
+                                                    : 0;
     return std::vector<Id<LirNode>>{offset, address, load,
                                     lirAppendNode(module, LirOpKind::Store, type, load, slot)};
   };

@@ -191,6 +191,12 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     replaceBy(state, id, node.a);
     return true;
   }
+  if (const LirNode& narrow = state.at(node.a);
+      node.kind == LogicalShiftRight && isConstantB && narrow.kind == ZeroExtend &&
+      signedConstant(optimizer, node.b) >= bitsOf(state.at(state.resolved(narrow.a)).type)) {
+    makeNodeConstant(state, id, 0);
+    return true;
+  }
   if (node.kind == Subtract && isConstantB && signedConstant(optimizer, node.b) != INT64_MIN) {
     node.kind = Add;
     node.b = makeIntConstant(optimizer, node.type, -signedConstant(optimizer, node.b));
@@ -214,6 +220,15 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
   }
   if (isNumber(node.a, 1) && node.kind == Multiply) {
     replaceBy(state, id, node.b);
+    return true;
+  }
+  if (const LirNode& compare = state.at(node.a);
+      node.kind == Xor && isNumber(node.b, 1) && compare.kind == IntCompare) {
+    node = {.kind = IntCompare,
+            .type = compare.type,
+            .code = int32_t(negatedCompare(compareCode(compare))),
+            .a = compare.a,
+            .b = compare.b};
     return true;
   }
   if ((isNumber(node.b, 0) || isNumber(node.a, 0)) && isAnyOf(node.kind, {Multiply, And})) {
@@ -489,9 +504,24 @@ bool foldOffset(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// Asks for what a truth value was chosen by.
+bool foldChosenCondition(FoldState& state, LirNode& branch) {
+  const LirNode& choice = state.at(branch.a);
+  if (choice.kind != LirOpKind::Select || !isIntConstant(state.optimizer, choice.b) ||
+      !isIntConstant(state.optimizer, choice.c)) {
+    return false;
+  }
+  bool whenTrue = !isConstant(state.optimizer, choice.b, 0);
+  if (whenTrue != isConstant(state.optimizer, choice.c, 0)) return false;
+  if (!whenTrue) std::swap(branch.target, branch.falseTarget);
+  branch.a = state.resolved(choice.a);
+  return true;
+}
+
 bool foldConditionalBranch(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
+  if (foldChosenCondition(state, node)) return true;
   if (!isIntConstant(optimizer, node.a)) return false;
   bool holds = !isConstant(optimizer, node.a, 0);
   Id<LirBlock> taken = holds ? node.target : node.falseTarget;
@@ -538,6 +568,7 @@ bool isTruthNumber(const FoldState& state, Id<LirNode> value, int depth = 0) {
     case LirOpKind::IntConstant: return node.immediate == 0 || node.immediate == 1;
     case LirOpKind::IntCompare:
     case LirOpKind::FloatCompare: return true;
+    case LirOpKind::Load: return readsFlag(node);
     case LirOpKind::Select: return depth < maximumDepth && isTruth(node.b) && isTruth(node.c);
     case LirOpKind::Phi:
       return depth < maximumDepth &&
@@ -546,10 +577,11 @@ bool isTruthNumber(const FoldState& state, Id<LirNode> value, int depth = 0) {
   }
 }
 
-/// Takes a truth value that several ways lead to as the number that it is.
+/// Takes a truth value that comes from memory or several ways lead to as the number that it is.
 bool foldTruthNumber(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
-  if (state.at(state.resolved(node.a)).kind != LirOpKind::Phi || bitsOf(node.type) <= 8 ||
+  LirOpKind kind = state.at(state.resolved(node.a)).kind;
+  if ((kind != LirOpKind::Phi && kind != LirOpKind::Load) || bitsOf(node.type) <= 8 ||
       !isConstant(state.optimizer, node.b, 1) || !isConstant(state.optimizer, node.c, 0) ||
       !isTruthNumber(state, node.a)) {
     return false;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "lir/runtime_layout.h"
 #include "support/arithmetic.h"
 
 namespace rung {
@@ -255,6 +256,15 @@ SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address) {
     result.base = node.a;
   }
   return result;
+}
+
+bool isCount(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& load = nodeAt(optimizer, value);
+  if (load.kind != LirOpKind::Load || load.type != LirValueType::Int64 || !isMarked(load)) {
+    return false;
+  }
+  const LirNode& address = nodeAt(optimizer, load.a);
+  return address.kind == LirOpKind::Offset && isConstant(optimizer, address.b, ListObject::count);
 }
 
 Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> id) {

@@ -178,6 +178,8 @@ struct SplitAddress {
 };
 /// Takes constant offsets off an address.
 SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
+/// Whether the value is the count of a list or string, which is never negative.
+bool isCount(const LirOptimizer& optimizer, Id<LirNode> value);
 
 /// A node with the same content, in no block.
 Id<LirNode> copyNode(LirOptimizer& optimizer, Id<LirNode> node);

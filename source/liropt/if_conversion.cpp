@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "lir/runtime_layout.h"
 #include "liropt/dominators.h"
 #include "liropt/passes.h"
 
@@ -175,6 +176,24 @@ bool choosesChild(const LirOptimizer& optimizer, const Choice& choice, Id<LirNod
   return object && object == objectFrom(choice.whenFalse);
 }
 
+/// Whether the choice is between few values that take little to compute, and a select of them is no
+/// disadvantage.
+bool isWorthwhile(const LirOptimizer& optimizer, const Choice& choice, int32_t addressMark) {
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, choice.join);
+  return !phis.empty() && phis.size() <= maximumPhis &&
+         std::none_of(phis.begin(), phis.end(),
+                      [&](Id<LirNode> phi) {
+                        if (isFloat(nodeAt(optimizer, phi).type)) {
+                          return !selectsExtreme(optimizer, choice, phi);
+                        }
+                        return optimizer.mark[phi] == addressMark &&
+                               !choosesWay(optimizer, choice, phi) &&
+                               !choosesChild(optimizer, choice, phi);
+                      }) &&
+         lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
+         onlyComputes(optimizer, choice.arms);
+}
+
 /// Without a join when the block ends in no such choice. `addressMark` is that of values that had
 /// better stay behind branches.
 Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMark) {
@@ -195,20 +214,7 @@ Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMa
     choice.join = falseTarget;
   }
   if (!choice.join || choice.join == block) return {};
-  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, choice.join);
-  bool fits = !phis.empty() && phis.size() <= maximumPhis &&
-              std::none_of(phis.begin(), phis.end(),
-                           [&](Id<LirNode> phi) {
-                             if (isFloat(nodeAt(optimizer, phi).type)) {
-                               return !selectsExtreme(optimizer, choice, phi);
-                             }
-                             return optimizer.mark[phi] == addressMark &&
-                                    !choosesWay(optimizer, choice, phi) &&
-                                    !choosesChild(optimizer, choice, phi);
-                           }) &&
-              lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
-              onlyComputes(optimizer, choice.arms);
-  return fits ? choice : Choice{};
+  return isWorthwhile(optimizer, choice, addressMark) ? choice : Choice{};
 }
 
 void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
@@ -252,6 +258,93 @@ void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
   growNodeTables(optimizer);
 }
 
+/// The text whose length the branch compares with a short one.
+Id<LirNode> textOfLengthTest(const LirOptimizer& optimizer, Id<LirNode> branch) {
+  const LirNode& compare = nodeAt(optimizer, resolveValue(optimizer, nodeAt(optimizer, branch).a));
+  if (compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::Equal ||
+      !isIntConstant(optimizer, resolveValue(optimizer, compare.b))) {
+    return {};
+  }
+  const LirNode& size = nodeAt(optimizer, resolveValue(optimizer, compare.a));
+  if (size.kind != LirOpKind::Load || size.type != LirValueType::Int64 || !isMarked(size))
+    return {};
+  SplitAddress address = splitAddress(optimizer, size.a);
+  return address.offset == TextObject::size ? address.base : Id<LirNode>{};
+}
+
+/// Whether the block reads nothing but the first eight bytes of the text, which every text has.
+bool readsOnlyStart(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> text) {
+  Id<LirNode> data{};
+  std::span<const Id<LirNode>> nodes = optimizer.module.blocks[block].nodes;
+  return std::ranges::all_of(nodes.first(nodes.size() - 1), [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind != LirOpKind::Load) return isNumberable(optimizer, id);
+    SplitAddress address = splitAddress(optimizer, node.a);
+    if (!isMarked(node)) return false;
+    if (node.type == LirValueType::Pointer && address.base == text) {
+      data = id;
+      return address.offset == TextObject::data;
+    }
+    return data && address.base == data && address.offset >= 0 &&
+           address.offset + sizeOf(node.type) <= 8;
+  });
+}
+
+/// `x if text == "ab" else y` compares the length first and the letters only when it fits. To
+/// choose between values, both compares become one.
+bool joinTextCompare(LirOptimizer& optimizer, int position, int32_t addressMark) {
+  LowIrModule& module = optimizer.module;
+  Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
+  Id<LirNode> length = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!length) return false;
+  Id<LirNode> text = textOfLengthTest(optimizer, length);
+  Id<LirBlock> letters = nodeAt(optimizer, length).target;
+  Id<LirBlock> differs = nodeAt(optimizer, length).falseTarget;
+  Id<LirNode> last = terminatorOf(optimizer, letters, LirOpKind::ConditionalBranch);
+  if (!text || !last || nodeAt(optimizer, last).falseTarget != differs) return false;
+  auto entries = [&](Id<LirBlock> of) -> std::vector<int>& {
+    return optimizer.graph.predecessors[size_t(optimizer.blockPosition[of])];
+  };
+  int lettersAt = optimizer.blockPosition[letters];
+  Id<LirBlock> same = nodeAt(optimizer, last).target;
+  if (same == differs || entries(letters).size() != 1 ||
+      !readsOnlyStart(optimizer, letters, text)) {
+    return false;
+  }
+  Choice choice{last, {}, armTarget(optimizer, same, lettersAt), letters, letters};
+  if (choice.join) choice.arms.push_back(choice.whenTrue = same);
+  if (choice.join != differs) {
+    Id<LirNode> end = terminatorOf(optimizer, differs, LirOpKind::Branch);
+    if (!end || entries(differs).size() != 2 || !lirBlockPhis(module, differs).empty())
+      return false;
+    Id<LirBlock> target = nodeAt(optimizer, end).target;
+    if (target != (choice.join ? choice.join : same)) return false;
+    choice.join = target;
+    choice.arms.push_back(choice.whenFalse = differs);
+  }
+  std::span<const Id<LirNode>> phis = lirBlockPhis(module, differs);
+  bool isSame = std::ranges::all_of(phis, [&](Id<LirNode> phi) {
+    return valueFrom(optimizer, phi, block) == valueFrom(optimizer, phi, letters);
+  });
+  if (!isSame || choice.join == block || !isWorthwhile(optimizer, choice, addressMark))
+    return false;
+
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  std::vector<Id<LirNode>> moved = std::exchange(nodesOf(optimizer, letters), {});
+  nodes.pop_back();
+  nodes.insert(nodes.end(), moved.begin(), moved.end() - 1);
+  Id<LirNode> both = lirAppendNode(module, LirOpKind::And, LirValueType::Int8,
+                                   nodeAt(optimizer, length).a, nodeAt(optimizer, last).a);
+  nodes.push_back(both);
+  nodes.push_back(newChoice(optimizer, both, same, differs));
+  growNodeTables(optimizer);
+  dropPhiIncoming(optimizer, differs, letters);
+  std::erase(entries(differs), lettersAt);
+  replacePhiBlocks(optimizer, same, letters, block);
+  std::ranges::replace(entries(same), lettersAt, position);
+  return true;
+}
+
 }  // namespace
 
 bool convertBranchesToSelects(LirOptimizer& optimizer) {
@@ -261,6 +354,7 @@ bool convertBranchesToSelects(LirOptimizer& optimizer) {
   for (int start = 0; start < optimizer.graph.size(); start++) {
     // A block that has become straight may be an arm of the one before it.
     for (int position = start; position >= 0;) {
+      changed |= joinTextCompare(optimizer, position, addressMark);
       Choice choice = findChoice(optimizer, position, addressMark);
       if (!choice.join) break;
       convert(optimizer, position, choice);

@@ -10,7 +10,7 @@ namespace {
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
-constexpr int64_t maximumRecursiveCost = 24;
+constexpr int64_t maximumRecursiveCost = 60;
 constexpr int maximumRecursiveCalls = 3;
 constexpr int maximumForwarding = 8;
 constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over
@@ -486,7 +486,17 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
          callMatchesSignature(optimizer, node, optimizer.function);
 }
 
-bool inlineCalls(LirOptimizer& optimizer) {
+/// Whether it searches a map in a few steps.
+static bool isCopiedSearch(const LirOptimizer& optimizer, Id<LirFunction> function) {
+  return function == optimizer.known.mapFindWord || function == optimizer.known.mapFindPair;
+}
+
+struct InlinedCalls {
+  bool any = false;
+  bool movedOthers = false;  // from a function that only a loop calls into this loop
+};
+
+static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
   struct Decision {
     Id<LirNode> call{};
     Id<LirFunction> callee{};
@@ -496,6 +506,7 @@ bool inlineCalls(LirOptimizer& optimizer) {
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
+  InlinedCalls result;
   for (size_t position = 0; position < inLoop.size(); position++) {
     CallPlace place{optimizer.graph.blocks[position], 0, position == 0, inLoop[position] != 0,
                     doomed[position] != 0};
@@ -506,12 +517,15 @@ bool inlineCalls(LirOptimizer& optimizer) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
       if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
-          optimizer.copiesSearches != (callee == optimizer.known.mapFindWord) ||
+          callee == optimizer.known.stringContainsChar ||
+          optimizer.copiesSearches != isCopiedSearch(optimizer, callee) ||
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }
       if (shouldInline(optimizer, callee, place)) {
         inlined.push_back({call, callee});
+        result.movedOthers |= place.inLoop && !place.isDoomed && !optimizer.facts[callee].isLeaf &&
+                              isOnlyUse(optimizer, callee);
       } else if (place.inLoop && !place.isDoomed && hasEarlyReturnGuard(optimizer, callee)) {
         guarded.push_back({call, callee});
       }
@@ -530,10 +544,19 @@ bool inlineCalls(LirOptimizer& optimizer) {
     blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
     parts.blocks.clear();
   }
-  bool changed = blocks.size() > inLoop.size();
+  result.any = blocks.size() > inLoop.size();
   insertAtEntry(optimizer, parts.slots);
   setBlocks(optimizer, std::move(blocks));
-  return changed;
+  return result;
+}
+
+bool inlineCalls(LirOptimizer& optimizer) {
+  InlinedCalls first = inlineCallsOnce(optimizer);
+  if (first.movedOthers) {
+    applyReplacements(optimizer);
+    inlineCallsOnce(optimizer);
+  }
+  return first.any;
 }
 
 bool readsTexts(LirOptimizer& optimizer) {

@@ -24,7 +24,7 @@ struct ParameterFacts {
 /// What a call may write that its caller can read.
 struct MemoryWrites {
   bool isUnknown = true;  // anything
-  uint8_t types = 0;      // in ordinary stores: a bit for each `LirValueType`; None: not `isTyped`
+  LirTypeSet types = 0;   // in ordinary stores: see `writtenTypes`
 
   bool any() const { return isUnknown || types != 0; }
 };
@@ -61,6 +61,7 @@ struct KnownFunctions {
   Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringEquals{};
+  Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
   Id<LirFunction> sine{};
@@ -68,6 +69,7 @@ struct KnownFunctions {
   Id<LirFunction> sinePair{};
   Id<LirFunction> mapFindWord{};
   Id<LirFunction> mapFindText{};
+  Id<LirFunction> mapFindPair{};
   Id<LirFunction> mapFindWords{};
   Id<LirFunction> fail{};
   Id<LirFunction> unpackData{};  // which the linker takes out when no data is packed

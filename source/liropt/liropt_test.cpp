@@ -5,6 +5,7 @@
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
 #include "lir/low_ir_verifier.h"
+#include "lir/runtime_layout.h"
 #include "liropt/lir_optimizer.h"
 #include "testing/test_machine.h"
 
@@ -139,6 +140,36 @@ TEST(LowLevelOptimizer, EarlierTestsDecideLaterOnes) {
   }
 }
 
+TEST(LowLevelOptimizer, IndicesAreTestedBeforeLengths) {
+  Program p(1);
+  Id<LirNode> index = p.parameter(0);
+  Id<LirGlobal> list = lirNewGlobal(p.module, Text("list"), {}, 48, 8, false);
+  Id<LirNode> address = lirGlobalAddress(p.module, p.module.globals[list].symbol);
+  Id<LirNode> place = lirAddOffset(p.module, address, ListObject::count);
+  lirHeaderStore(p.module, int64Type, p.number(5), place);
+  lirCallFunction(p.module, lirNewFunction(p.module, Text("report"), {}, int64Type), {});
+  Id<LirNode> count = lirLoad(p.module, int64Type, place);
+  p.module.nodes[count].code = 1;
+  Id<LirBlock> ends[] = {lirNewBlock(p.module), lirNewBlock(p.module), lirNewBlock(p.module)};
+  Id<LirBlock> below = lirNewBlock(p.module);
+  lirCondBranch(p.module, p.less(index, count), below, ends[0]);
+  p.begin(below);
+  lirCondBranch(p.module, lirIntCompare(p.module, LirCompareCode::UnsignedLess, index, count),
+                ends[1], ends[2]);
+  for (int i = 0; i < 3; i++) {
+    p.begin(ends[i]);
+    lirReturn(p.module, p.binary(LirOpKind::Multiply, index, p.number(10 + i)));
+  }
+  p.optimize();
+  int64_t shortest = INT64_MAX;
+  for (auto [value, factor] : {std::pair{4, 11}, {0, 11}, {5, 10}, {-1, 12}, {-9, 12}}) {
+    TestMachine machine(p.module);
+    EXPECT_EQ(int64_t(machine.run(p.function, {uint64_t(value)})), value * factor);
+    shortest = std::min(shortest, machine.steps);
+    EXPECT_EQ(machine.steps - shortest, factor == 11 ? 0 : 2) << value;
+  }
+}
+
 TEST(LowLevelOptimizer, DenseTestsBecomeASwitch) {
   for (bool isDense : {true, false}) {
     Program p(1);
@@ -180,18 +211,25 @@ TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
   EXPECT_EQ(p.countInLoop(LirOpKind::Multiply), 0);
 }
 
+template <LirHome home>
+void typedStore(LowIrModule& module, LirValueType type, Id<LirNode> value, Id<LirNode> address) {
+  lirTypedStore(module, type, value, address, home);
+}
+
 TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
   // "for i in range(limit): sum += record.number; floats[i] = 0.5", each behind a pointer.
   using enum LirValueType;
   const struct {
     const char* name;
     LirValueType stored;
-    decltype(lirStore)* store;
+    void (*store)(LowIrModule&, LirValueType, Id<LirNode> value, Id<LirNode> address);
     bool leaves;
   } cases[] = {
-      {"typed", Float64, lirTypedStore, true},
+      {"typed", Float64, typedStore<LirHome::Unknown>, true},
       {"of the library", Float64, lirStore, false},
-      {"of the same type", Int64, lirTypedStore, false},
+      {"of the same type", Int64, typedStore<LirHome::Unknown>, false},
+      {"of a field of the same type", Int64, typedStore<LirHome::Field>, false},
+      {"of an element of the same type", Int64, typedStore<LirHome::Element>, true},
       {"of a header", Int64, lirHeaderStore, true},
       {"of what may be a header", Int64, lirMarkedStore, false},
   };
@@ -215,7 +253,7 @@ TEST(LowLevelOptimizer, LoadsLeaveLoopsThatStoreOtherTypes) {
     p.begin(test);
     lirCondBranch(p.module, p.less(p.value(count), limit), body, end);
     p.begin(body);
-    p.change(sum, LirOpKind::Add, lirTypedLoad(p.module, Int64, record));
+    p.change(sum, LirOpKind::Add, lirTypedLoad(p.module, Int64, record, LirHome::Field));
     Id<LirNode> value = isFloat(c.stored) ? lirFloatConst(p.module, c.stored, 0.5) : p.number(5);
     c.store(p.module, c.stored, value, p.element(elements, p.value(count)));
     p.change(count, LirOpKind::Add, p.number(1));

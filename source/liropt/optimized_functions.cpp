@@ -26,11 +26,13 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, listNew, listReserve, sine,
-               cosine, sinePair, mapFindWord, mapFindText, mapFindWords, fail, unpackData] = known;
+  const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
+               listReserve, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
+               mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAppendChar, stringAt, stringEquals, listNew, listReserve, sine, cosine,
-        sinePair, mapFindWord, mapFindText, mapFindWords, fail, unpackData}) {
+       {stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
+        listReserve, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair, mapFindWords,
+        fail, unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);
@@ -46,7 +48,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
   mixValue(hasher, std::min<int64_t>(callSites, 3));
-  mixValue(hasher, int64_t(writes.isUnknown) << 8 | writes.types);
+  mixValue(hasher, int64_t(writes.isUnknown) << 32 | writes.types);
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);

@@ -144,6 +144,15 @@ void findWrittenBytes(ParameterState& state, Id<LirFunction> id) {
   }
 }
 
+/// Callers that take in the body go on knowing the values of the program.
+void markCountStores(LirOptimizer& optimizer, Id<LirFunction> retain) {
+  LowIrModule& module = optimizer.module;
+  lirForEachNode(module, module.functions[retain], [&](Id<LirNode> id) {
+    LirNode& node = module.nodes[id];
+    if (node.kind == LirOpKind::Store) node.code = countStoreCode;
+  });
+}
+
 /// Finds the functions of the library and the helpers that count references.
 void findCountingFunctions(LirOptimizer& optimizer) {
   std::string retainName = runtimeLinkName(RuntimeFunction::Retain);
@@ -159,7 +168,10 @@ void findCountingFunctions(LirOptimizer& optimizer) {
     set(ReferenceRole::Retain, retainPrefix);
     set(ReferenceRole::Release, releasePrefix);
     // Those of objects, which no type names.
-    if (name == retainName) facts.role = ReferenceRole::Retain;
+    if (name == retainName) {
+      facts.role = ReferenceRole::Retain;
+      markCountStores(optimizer, id);
+    }
     if (name == releaseName) facts.role = ReferenceRole::Release;
   }
 }

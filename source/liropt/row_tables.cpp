@@ -14,6 +14,7 @@ namespace {
 constexpr int maximumLoops = 4;      // in a function
 constexpr int maximumSearches = 32;  // for loops with rows: each of them reads the function once
 constexpr size_t maximumBlocks = 32;
+constexpr size_t maximumSteadyRows = 16;
 constexpr int64_t maximumRows = 1024;
 /// A table pays after so many rounds of a loop with an inner one that goes from row to row; for
 /// other loops as many as there are rows.
@@ -24,6 +25,7 @@ struct RowReads {
   Id<LirNode> row{};      // the load of its address
   Id<LirNode> lengths{};  // the load of its length; none when nobody asks
   Id<LirNode> data{};     // the load of the address of its elements
+  bool changes = false;   // it is another row from round to round
 };
 
 /// A loop in which the rows of a list stay the same.
@@ -43,37 +45,49 @@ bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) 
          splitAddress(optimizer, node.a).offset == word;
 }
 
-/// The address of all rows when the load reads the address of one of them.
-Id<LirNode> rowsBehind(const LirOptimizer& optimizer, Id<LirNode> row) {
+/// Where the address of a row is read: so many bytes behind that of all rows.
+struct RowPlace {
+  Id<LirNode> rows{};      // the load of the address of the rows; none for other loads
+  Id<LirNode> distance{};  // none for the first row
+};
+
+RowPlace placeOf(const LirOptimizer& optimizer, Id<LirNode> row) {
   const LirNode& load = nodeAt(optimizer, row);
   if (load.kind != LirOpKind::Load || load.type != LirValueType::Pointer || isMarked(load))
     return {};
+  if (readsHeader(optimizer, load.a, ListObject::data)) return {load.a};
   const LirNode& address = nodeAt(optimizer, load.a);
-  if (address.kind != LirOpKind::Offset || isIntConstant(optimizer, address.b)) return {};
+  if (address.kind != LirOpKind::Offset || !readsHeader(optimizer, address.a, ListObject::data))
+    return {};
   const LirNode& distance = nodeAt(optimizer, address.b);
-  bool isWhole = distance.kind == LirOpKind::ShiftLeft && isConstant(optimizer, distance.b, 3);
-  return isWhole && readsHeader(optimizer, address.a, ListObject::data) ? address.a : Id<LirNode>{};
+  bool isWhole =
+      distance.kind == LirOpKind::IntConstant
+          ? uint64_t(distance.immediate) < maximumRows * 8 && distance.immediate % 8 == 0
+          : distance.kind == LirOpKind::ShiftLeft && isConstant(optimizer, distance.b, 3);
+  return isWhole ? RowPlace{address.a, address.b} : RowPlace{};
 }
 
-/// The loads of the addresses of rows that change from round to round.
-std::vector<Id<LirNode>> findChangingRows(LirOptimizer& optimizer, const NaturalLoop& inner) {
-  std::vector<Id<LirNode>> found;
+/// The rows that the loop reads, when some of them change from round to round. Others are still in
+/// it where not every round reads them.
+std::vector<RowReads> findRows(LirOptimizer& optimizer, const NaturalLoop& inner) {
+  std::vector<RowReads> found;
   markNodes(optimizer, inner);
   for (int position : inner.blocks) {
     for (Id<LirNode> node : nodesAt(optimizer, position)) {
-      if (rowsBehind(optimizer, node) &&
-          optimizer.mark[nodeAt(optimizer, nodeAt(optimizer, node).a).b] == optimizer.lastMark) {
-        found.push_back(node);
+      RowPlace place = placeOf(optimizer, node);
+      bool changes = place.distance && optimizer.mark[place.distance] == optimizer.lastMark;
+      if (changes || (place.rows && found.size() < maximumSteadyRows)) {
+        found.push_back({.row = node, .changes = changes});
       }
     }
   }
+  if (std::ranges::none_of(found, &RowReads::changes)) found.clear();
   return found;
 }
 
-/// What is read of the rows, for those of which nobody needs more than the header.
-std::vector<RowReads> findReads(LirOptimizer& optimizer, const std::vector<Id<LirNode>>& rows) {
-  std::vector<RowReads> found;
-  for (Id<LirNode> row : rows) found.push_back({row});
+/// Adds what is read of the rows, and takes away those of which somebody needs more than the
+/// header.
+void findReads(LirOptimizer& optimizer, std::vector<RowReads>& found) {
   auto readsOf = [&found](Id<LirNode> row) {
     return std::ranges::find_if(found, [row](const RowReads& reads) { return reads.row == row; });
   };
@@ -96,7 +110,6 @@ std::vector<RowReads> findReads(LirOptimizer& optimizer, const std::vector<Id<Li
     }
   });
   std::erase_if(found, [&](const RowReads& row) { return !row.data || others.contains(row.row); });
-  return found;
 }
 
 /// Whether nothing in the loop can change what these loads give.
@@ -130,12 +143,13 @@ bool runsThrough(const LirOptimizer& optimizer, const NaturalLoop& loop,
 
 /// The largest loop around the inner one in which its rows stay the same.
 std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops,
-                                   const LoopNest& nest, int inner,
-                                   const std::vector<Id<LirNode>>& changingRows) {
-  std::vector<RowReads> reads = findReads(optimizer, changingRows);
-  if (reads.empty()) return {};
-  Id<LirNode> rows = rowsBehind(optimizer, reads[0].row);
-  std::erase_if(reads, [&](const RowReads& row) { return rowsBehind(optimizer, row.row) != rows; });
+                                   const LoopNest& nest, int inner, std::vector<RowReads> reads) {
+  findReads(optimizer, reads);
+  auto changing = std::ranges::find_if(reads, &RowReads::changes);
+  if (changing == reads.end()) return {};
+  Id<LirNode> rows = placeOf(optimizer, changing->row).rows;
+  std::erase_if(reads,
+                [&](const RowReads& row) { return placeOf(optimizer, row.row).rows != rows; });
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   int found = -1;
   for (int loop = inner; loop >= 0; loop = nest.parent[size_t(loop)]) {
@@ -276,9 +290,10 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     if (row.lengths) optimizer.replacement[*copies.values.find(row.lengths)] = length;
     // The load of the row now gives the address of its elements.
     Id<LirNode> load = *copies.values.find(row.row);
-    const LirNode address = nodeAt(optimizer, nodeAt(optimizer, load).a);
+    Id<LirNode> distance = placeOf(optimizer, load).distance;
+    if (!distance) distance = writer.number(0);
     Id<LirNode> place =
-        lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, address.b);
+        lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
     growNodeTables(optimizer);
     for (auto [original, copy] : copies.blocks) {
       std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, copy);
@@ -313,11 +328,13 @@ bool tabulateRows(LirOptimizer& optimizer) {
     std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
     LoopNest nest = findLoopNest(optimizer, loops);
     for (size_t i = 0; i < loops.size(); i++) {
-      if (!seen.add(optimizer.graph.blocks[size_t(loops[i].header)]) || nest.hasInner[i]) continue;
-      std::vector<Id<LirNode>> rows = findChangingRows(optimizer, loops[i]);
+      Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
+      bool isRare = nodeAt(optimizer, blockTerminator(optimizer, header)).isSlowPath;
+      if (!seen.add(header) || nest.hasInner[i] || isRare) continue;
+      std::vector<RowReads> rows = findRows(optimizer, loops[i]);
       if (rows.empty()) continue;
       if (searches++ == maximumSearches) return false;
-      std::optional<RowLoop> loop = findRowLoop(optimizer, loops, nest, int(i), rows);
+      std::optional<RowLoop> loop = findRowLoop(optimizer, loops, nest, int(i), std::move(rows));
       if (!loop) continue;
       splitLoop(*loop);
       return true;

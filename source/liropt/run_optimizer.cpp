@@ -9,8 +9,14 @@
 namespace rung {
 namespace {
 
-constexpr int recursiveRounds = 5;
-constexpr int branchingRounds = 2;  // for bodies with several calls, whose copies double
+/// How often a function that calls itself gets its own body in place of these calls: where several
+/// of them stand, each round doubles the copies.
+int recursiveRounds(LirOptimizer& optimizer) {
+  constexpr int64_t smallCost = 24;
+  bool isSmall = optimizer.facts[optimizer.function].cost <= smallCost;
+  if (countOwnCalls(optimizer) > 1) return isSmall ? 2 : 1;
+  return isSmall ? 5 : 2;
+}
 
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
@@ -18,7 +24,7 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
     RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
     RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText, RuntimeFunction::MapFindWords,
+    RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -45,6 +51,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringEquals = find(RuntimeFunction::StringEquals),
+                     .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .sine = find(RuntimeFunction::MathSin),
@@ -52,6 +59,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .sinePair = find(RuntimeFunction::MathSinePair),
                      .mapFindWord = find(RuntimeFunction::MapFindWord),
                      .mapFindText = find(RuntimeFunction::MapFindText),
+                     .mapFindPair = find(RuntimeFunction::MapFindPair),
                      .mapFindWords = find(RuntimeFunction::MapFindWords),
                      .fail = find(RuntimeFunction::Fail),
                      .unpackData = find(RuntimeFunction::UnpackData)};
@@ -182,12 +190,14 @@ void optimizeFunction(LirOptimizer& optimizer) {
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
-  if (runPass(optimizer, "compareShortTexts", compareShortTexts)) runFunctionPasses(optimizer);
-  if (optimizer.known.mapFindWord) copySearches(optimizer);
+  bool changed = runPass(optimizer, "searchKnownLetters", searchKnownLetters);
+  changed |= runPass(optimizer, "compareShortTexts", compareShortTexts);
+  if (changed) runFunctionPasses(optimizer);
+  if (optimizer.known.mapFindWord || optimizer.known.mapFindPair) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
-  int rounds = countOwnCalls(optimizer) > 1 ? branchingRounds : recursiveRounds;
-  for (int round = 0; round < rounds && !body.empty(); round++) {
+  int rounds = body.empty() ? 0 : recursiveRounds(optimizer);
+  for (int round = 0; round < rounds; round++) {
     runPass(optimizer, "inlineRecursiveCalls",
             [&body](LirOptimizer& state) { return inlineRecursiveCalls(state, body); });
     runFunctionPasses(optimizer);
@@ -204,8 +214,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
   // New calls of these may come.
-  auto removeUnreachable = [&optimizer] {
-    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
+  auto removeUnreachable = [&] {
+    removeUnreachableFunctions(optimizer,
+                               {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -233,7 +245,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve});
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
@@ -244,6 +256,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     setCurrentFunction(optimizer, function);
     finishFunction(optimizer, isFrequent[function] ? TextReads::All : TextReads::InLoops);
   }
+  leaveNewObjectsUnfilled(optimizer);
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
 }

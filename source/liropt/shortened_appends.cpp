@@ -482,8 +482,12 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
     element = cast.a;
     type = nodeAt(writer.optimizer, element).type;
   }
-  auto store = isNewListOf(writer.optimizer, list, type) ? lirTypedStore : lirStore;
-  store(module, type, element, writer.behind(data, bytes));
+  Id<LirNode> place = writer.behind(data, bytes);
+  if (isNewListOf(writer.optimizer, list, type)) {
+    lirTypedStore(module, type, element, place, LirHome::Element);
+  } else {
+    lirStore(module, type, element, place);
+  }
   nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).immediate = 1;
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {

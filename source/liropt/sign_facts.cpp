@@ -1,6 +1,5 @@
 #include <algorithm>
 
-#include "lir/runtime_layout.h"
 #include "liropt/passes.h"
 #include "support/arithmetic.h"
 
@@ -426,13 +425,7 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
       return isNonNegative(state, node.a, depth) || isNonNegative(state, node.b, depth);
     case LirOpKind::Select:
       return isNonNegative(state, node.b, depth) && isNonNegative(state, node.c, depth);
-    case LirOpKind::Load: {
-      // The count of a list or string.
-      const LirNode& address = state.at(node.a);
-      return isMarked(node) && node.type == LirValueType::Int64 &&
-             address.kind == LirOpKind::Offset &&
-             isConstant(state.optimizer, address.b, ListObject::count);
-    }
+    case LirOpKind::Load: return isCount(state.optimizer, value);
     case LirOpKind::Add:
       for (auto [one, other] : {std::pair{node.b, node.a}, {node.a, node.b}}) {
         if (isConstant(state.optimizer, one, 1) &&

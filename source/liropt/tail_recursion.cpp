@@ -78,8 +78,8 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
   for (size_t i = 0; i < values.size(); i++) {
     const LirNode& node = nodeAt(optimizer, values[i]);
     if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
-        isConstant(optimizer, values[i], 0) || isConstant(optimizer, values[i], 1) ||
-        givesFlag(optimizer, values[i])) {
+        (node.kind == LirOpKind::Load && readsFlag(node)) || isConstant(optimizer, values[i], 0) ||
+        isConstant(optimizer, values[i], 1) || givesFlag(optimizer, values[i])) {
       continue;
     }
     if (node.kind != LirOpKind::Phi) return false;

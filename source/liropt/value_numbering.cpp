@@ -115,7 +115,7 @@ bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
   const KnownFunctions& known = optimizer.known;
   return callee && (callee == known.mapFindWord || callee == known.mapFindText ||
-                    callee == known.mapFindWords);
+                    callee == known.mapFindPair || callee == known.mapFindWords);
 }
 
 bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> search) {
@@ -213,10 +213,9 @@ void keepSteady(const LirOptimizer& optimizer, const NaturalLoop& loop,
   }
 }
 
-/// Whether the load may read values of the types, whose bits are those of `writtenTypes`.
-bool isReadBy(const MemoryAccess& load, uint8_t types) {
-  int read = load.isTyped ? 1 << int(load.type) | 1 << int(LirValueType::None) : 0xff;
-  return (types & read) != 0;
+/// Whether the load may read values of the types.
+bool isReadBy(const MemoryAccess& load, LirTypeSet types) {
+  return !load.isTyped || (types & readTypes(load.type, load.home)) != 0;
 }
 
 /// The stack slot in which the address lies, at any distance from its start; none for others.
@@ -288,7 +287,8 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .type = node.type,
           .isMarked = isMarked(node),
           .isTyped = isTyped(node),
-          .written = isStore ? writtenTypes(node) : uint8_t(0),
+          .home = isTyped(node) ? homeOf(node) : LirHome::Unknown,
+          .written = isStore ? writtenTypes(node) : 0,
           .isHeaderStore = isStore && isHeaderStore(node),
           .isAppend = isStore && isAppend(node)};
 }

@@ -82,6 +82,16 @@ X86Memory floatConstant(Generator& generator, uint64_t bits) {
   return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
 }
 
+/// The sign of a float of so many bytes or, with `isAllElse`, what is not its sign: for each float
+/// in a register.
+template <typename Generator>
+X86Memory signMask(Generator& generator, int size, bool isAllElse = false) {
+  uint64_t sign = size == 4 ? 0x8000'0000'8000'0000 : 0x8000'0000'0000'0000;
+  auto offset =
+      int32_t(generator.floatPool.offsetOfPair(generator.module, isAllElse ? ~sign : sign));
+  return {.displacement = offset, .symbol = generator.floatPool.symbol(generator.module)};
+}
+
 /// Bytes of its slot that belong to the float: of slots for arguments with 32 bits not always all.
 inline int floatSlotBytes(const X86Emitter& emitter, const LirNode& value) {
   return emitter.is64 ? std::max(8, sizeOf(value.type)) : sizeOf(value.type);
@@ -185,10 +195,7 @@ void selectFloatNegate(Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
-  int size = std::min(sizeOf(node.type), 8);  // of each float
-  emitPcmpeqd(emitter, 1, 1);
-  emitShiftXmm(emitter, 1, size * 8 - 1, size);
-  emitXorps(emitter, place, 1);
+  emitXorpsMem(emitter, place, signMask(generator, sizeOf(node.type)));
   storeFloat(generator, id, place);
 }
 
@@ -377,7 +384,9 @@ template <typename Generator>
 void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
   const X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  if (emitter.changed == 0 || managesRegisters(node)) return;
+  bool makesMoves =
+      node.kind == LirOpKind::ConditionalBranch && generator.earlyWays[generator.currentBlock];
+  if (emitter.changed == 0 || managesRegisters(node) || makesMoves) return;
   uint32_t allowed = changeableRegisters(generator, id);
   auto allowResult = [&](Id<LirNode> value) {
     ValueLocation own = generator.locations[value];

@@ -554,15 +554,14 @@ void emitXorps(X86Emitter& emitter, int to, int from) {
   emitRegOperand(emitter, {.bytes = {0x0f, 0x57}}, to, from);
 }
 
-void emitPcmpeqd(X86Emitter& emitter, int to, int from) {
+void emitXorpsMem(X86Emitter& emitter, int to, const X86Memory& from) {
   noteFloatChange(emitter, to);
-  emitRegOperand(emitter, {0x66, false, {0x0f, 0x76}}, to, from);
+  emitMemOperand(emitter, {.bytes = {0x0f, 0x57}}, to, from);
 }
 
-void emitShiftXmm(X86Emitter& emitter, int xmm, int count, int size) {
-  noteFloatChange(emitter, xmm);
-  emitRegOperand(emitter, {0x66, false, {0x0f, size == 4 ? 0x72 : 0x73}}, 6, xmm);
-  emitByte(emitter, count);
+void emitAndpsMem(X86Emitter& emitter, int to, const X86Memory& from) {
+  noteFloatChange(emitter, to);
+  emitMemOperand(emitter, {.bytes = {0x0f, 0x54}}, to, from);
 }
 
 void emitUnpcklpd(X86Emitter& emitter, int to, int from) {

@@ -274,10 +274,9 @@ void emitCvtIntToFloat(X86Emitter& emitter, int to, int from, int size);
 void emitCvttFloatToInt(X86Emitter& emitter, int to, int from, int size);
 void emitMovaps(X86Emitter& emitter, int to, int from);
 void emitXorps(X86Emitter& emitter, int to, int from);
-/// Sets every bit when both are the same register.
-void emitPcmpeqd(X86Emitter& emitter, int to, int from);
-/// Shifts each piece of `size` bytes to the left.
-void emitShiftXmm(X86Emitter& emitter, int xmm, int count, int size);
+/// These read 16 bytes at an address that is a multiple of 16.
+void emitXorpsMem(X86Emitter& emitter, int to, const X86Memory& from);
+void emitAndpsMem(X86Emitter& emitter, int to, const X86Memory& from);
 void emitMovGprToXmm(X86Emitter& emitter, int xmm, int reg, int size);
 void emitMovXmmToGpr(X86Emitter& emitter, int reg, int xmm, int size);
 /// Rounds downwards (9), upwards (10) or towards zero (11).

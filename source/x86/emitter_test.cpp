@@ -163,9 +163,6 @@ std::vector<Form> registerForms() {
       {"unpcklpd %ax,%bx", [](auto& e, int a, int b) { emitUnpcklpd(e, a, b); }},
       {"unpckhpd %ax,%bx", [](auto& e, int a, int b) { emitUnpckhpd(e, a, b); }},
       {"xorps %ax,%bx", [](auto& e, int a, int b) { emitXorps(e, a, b); }},
-      {"pcmpeqd %ax,%bx", [](auto& e, int a, int b) { emitPcmpeqd(e, a, b); }},
-      {"pslld %ax,0x1f", [](auto& e, int a, int) { emitShiftXmm(e, a, 31, 4); }},
-      {"psllq %ax,0x3f", [](auto& e, int a, int) { emitShiftXmm(e, a, 63, 8); }},
       {"movd %ax,%bd", [](auto& e, int a, int b) { emitMovGprToXmm(e, a, b, 4); }},
       {"movq %ax,%bq", [](auto& e, int a, int b) { emitMovGprToXmm(e, a, b, 8); }},
       {"movd %ad,%bx", [](auto& e, int a, int b) { emitMovXmmToGpr(e, a, b, 4); }},
@@ -270,6 +267,8 @@ std::vector<MemoryForm> memoryForms() {
       {"movhpd %ax,QWORD PTR %m", [](auto& e, int a, auto& m) { emitMovhpdLoad(e, a, m); }},
       {"movups %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitMovupsLoad(e, a, m); }},
       {"movups XMMWORD PTR %m,%ax", [](auto& e, int a, auto& m) { emitMovupsStore(e, a, m); }},
+      {"xorps %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitXorpsMem(e, a, m); }},
+      {"andps %ax,XMMWORD PTR %m", [](auto& e, int a, auto& m) { emitAndpsMem(e, a, m); }},
   };
   for (const auto& [operation, operationName] : aluOperations) {
     auto add = [&forms, name = operationName](const char* operands, auto emit) {

@@ -19,6 +19,14 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
 }
 
+void selectAbsoluteValue(X64Generator& generator, Id<LirNode> id) {
+  const LirNode& node = generator.at(id);
+  int place = resultRegister(generator, id, 0);
+  loadFloat(generator, place, node.b);
+  emitAndpsMem(generator.emitter, place, signMask(generator, sizeOf(node.type), true));
+  storeFloat(generator, id, place);
+}
+
 }  // namespace
 
 void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
@@ -101,6 +109,7 @@ bool isTruthNumber(const FunctionPlan& plan, const LirNode& select) {
 void selectSelect(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
+  if (isAbsoluteValue(generator, node)) return selectAbsoluteValue(generator, id);
   if (isFloatNode(node)) return selectFloatSelect(generator, id);
   if (isTruthNumber(generator, node)) {
     X86Condition condition = emitCondition(generator, node.a);

@@ -170,6 +170,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatToUnsigned: return {integerBit(rcx) | integerBit(r11)};
     case LirOpKind::UnsignedToFloat: return {integerBit(rcx)};
     case LirOpKind::Select: {
+      if (isAbsoluteValue(plan, node)) return {};
       uint32_t forCondition = conditionClobbers(plan, node.a);
       if (isTruthNumber(plan, node)) return {forCondition};
       bool needsMove = countForSecond(plan, node.b) + countForSecond(plan, node.c) > 0 ||

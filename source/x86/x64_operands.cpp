@@ -196,7 +196,29 @@ void foldCount(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t
   plan.allocator.ties[sum.b] = {truth, {}};
 }
 
+/// Lets "x > 0 - x ? x : 0 - x" take the sign off x.
+void foldAbsoluteValue(FunctionPlan& plan, const LirNode& select) {
+  const LirNode& compare = plan.at(select.a);
+  const LirNode& negated = plan.at(select.c);
+  if (compare.kind != LirOpKind::FloatCompare ||
+      compareCode(compare) != LirCompareCode::FloatGreater || compare.a != select.b ||
+      compare.b != select.c || plan.uses[select.a].count != 1 ||
+      negated.kind != LirOpKind::FloatSubtract || negated.type == LirValueType::FloatPair ||
+      negated.b != select.b || plan.uses[select.c].count != 2) {
+    return;
+  }
+  const LirNode& zero = plan.at(negated.a);
+  if (zero.kind != LirOpKind::FloatConstant || zero.immediate != 0) return;
+  plan.locations[select.a] = plan.locations[select.c] = {};
+  plan.allocator.ties[select.a] = plan.allocator.ties[select.c] = {select.b, {}};
+}
+
 }  // namespace
+
+bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select) {
+  return isFloatNode(select) && plan.at(select.c).kind == LirOpKind::FloatSubtract &&
+         plan.locations[select.c].kind == LocationKind::None;
+}
 
 Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum) {
   if (sum.kind != LirOpKind::Add || plan.locations[sum.b].kind != LocationKind::None) return {};
@@ -247,6 +269,7 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
       foldCondition(plan, nodes, i);
     }
+    if (node.kind == LirOpKind::Select) foldAbsoluteValue(plan, node);
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
     foldRotation(plan, nodes[i]);
     foldCount(plan, nodes, i);

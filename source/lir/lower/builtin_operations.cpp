@@ -382,8 +382,11 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringTrim: return call(Run::StringTrim, {value(0)});
     case Op::StringToUpper: return call(Run::StringToUpper, {value(0)});
     case Op::StringToLower: return call(Run::StringToLower, {value(0)});
-    case Op::StringInsert:
-      return run(Run::StringInsert, {value(0), integer(1), value(2), location()});
+    case Op::StringInsert: {
+      bool isChar = typeKindOf(state.context, operandType(state, node, 2)) == TypeKind::Char;
+      return run(isChar ? Run::StringInsertChar : Run::StringInsert,
+                 {value(0), integer(1), value(2), location()});
+    }
     case Op::StringReplace: return run(Run::StringReplace, {value(0), value(1), value(2)});
     case Op::StringTruncate: return run(Run::StringTruncate, {value(0), integer(1), location()});
     case Op::StringClear: return run(Run::StringClear, {value(0)});
@@ -421,7 +424,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return call(Run::MapNew, {key, getTypeDescriptor(state, map.second)});
     }
     case Op::MapLength: return loadHeaderWord(state, node, MapObject::count);
-    case Op::MapSet: lowerMapSet(state, node); return {};
+    case Op::MapSet:
+    case Op::MapRenew: lowerMapSet(state, node); return {};
     case Op::MapGet: lowerMapGet(state, node); return {};
     case Op::MapRemove: return lowerMapRemove(state, node);
     case Op::MapHas: return lowerMapHas(state, node);

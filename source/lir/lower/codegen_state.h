@@ -53,6 +53,7 @@ struct CodegenState {
   SourceLocation currentLocation{};            // of the mid-level node
   std::vector<Id<LirNode>> localSlots{};       // by local: its address
   std::vector<uint8_t> localInSharedGlobal{};  // by local: 1 when its place is a shared global
+  std::vector<LirHome> addressHomes{};         // by local: of what it is the address of
   std::vector<Id<LirBlock>> blockMap{};        // by position of the mid-level block
   Id<LirNode> resultPointer{};  // where the caller wants the result, when it travels in memory
 

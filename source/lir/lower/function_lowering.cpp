@@ -69,6 +69,27 @@ std::vector<uint8_t> findLocalsToClear(const CodegenState& state, const IrFuncti
   return needsZero;
 }
 
+/// By local: the home of a value of which every definition gives the address.
+std::vector<LirHome> findAddressHomes(const CodegenState& state, const IrFunction& function) {
+  std::vector<LirHome> homes(function.locals.size(), LirHome::Unknown);
+  std::vector<uint8_t> isDefined(function.locals.size());
+  std::fill_n(isDefined.begin(), function.parameterCount, uint8_t{1});
+  for (Id<IrBlock> block : function.blocks) {
+    for (Id<IrNode> id : state.program.blocks[block].nodes) {
+      const IrNode& node = state.program.nodes[id];
+      if (!node.destination) continue;
+      auto i = size_t(node.destination.index);
+      LirHome home = node.kind == IrNodeKind::FieldAddress     ? LirHome::Field
+                     : node.kind == IrNodeKind::ElementAddress ? LirHome::Element
+                                                               : LirHome::Unknown;
+      bool isSame = isDefined[i] == 0 || homes[i] == home;
+      homes[i] = isSame ? home : LirHome::Unknown;
+      isDefined[i] = 1;
+    }
+  }
+  return homes;
+}
+
 /// Fills the places of the locals: with the parameters, and with zeros.
 void initialiseLocals(CodegenState& state, const IrFunction& function,
                       std::span<const Id<LirNode>> parameters) {
@@ -146,6 +167,7 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   }
 
   addLocalSlots(state, function);
+  state.addressHomes = findAddressHomes(state, function);
   Id<LirBlock> entry = module.currentBlock;
   state.blockMap.clear();
   for (size_t i = 0; i < function.blocks.size(); i++) {

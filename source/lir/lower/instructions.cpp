@@ -167,6 +167,11 @@ void lowerElementAddress(CodegenState& state, const IrNode& node) {
   storeLocal(state, node.destination, address);
 }
 
+/// Of what the operand is the address of.
+LirHome addressHome(const CodegenState& state, const IrNode& node, int i) {
+  return state.addressHomes[size_t(operandLocal(state, node, i).index)];
+}
+
 /// A field location is declaration * 65536 + position of the field.
 constexpr int64_t fieldsPerDeclaration = 65536;
 
@@ -182,7 +187,8 @@ void lowerLoad(CodegenState& state, Id<IrNode> id, const IrNode& node) {
         extendedFieldLayout(state, type)[size_t(field)] - fieldOffset(state, type, field);
     return storeLocal(state, node.destination, lirAddOffset(module, address, distance));
   }
-  copyValue(state, destinationSlot(state, node), address, destinationType(state, node));
+  copyValue(state, destinationSlot(state, node), address, destinationType(state, node),
+            {.from = addressHome(state, node, 0)});
 }
 
 void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
@@ -197,7 +203,8 @@ void lowerField(CodegenState& state, Id<IrNode> id, const IrNode& node) {
   bool isInPlace = typeKindOf(state.context, objectType) == TypeKind::Struct;
   Id<LirNode> base = isInPlace ? operandSlot(state, node, 0) : operandValue(state, node, 0);
   Id<LirNode> field = fieldAddress(state, type, base, size_t(node.target));
-  copyValue(state, destinationSlot(state, node), field, destinationType(state, node));
+  copyValue(state, destinationSlot(state, node), field, destinationType(state, node),
+            {.from = LirHome::Field});
 }
 
 void lowerAllocation(CodegenState& state, const IrNode& node) {
@@ -305,7 +312,8 @@ void lowerIrInstruction(CodegenState& state, Id<IrNode> id) {
     case IrNodeKind::ElementAddress: return lowerElementAddress(state, node);
     case IrNodeKind::Load: return lowerLoad(state, id, node);
     case IrNodeKind::Store:
-      return copyValue(state, operandValue(state, node, 0), slotOf(1), operandType(state, node, 1));
+      return copyValue(state, operandValue(state, node, 0), slotOf(1), operandType(state, node, 1),
+                       {.to = addressHome(state, node, 0)});
     case IrNodeKind::Field: return lowerField(state, id, node);
     case IrNodeKind::Allocate: return lowerAllocation(state, node);
     case IrNodeKind::Free:

@@ -18,6 +18,8 @@ using enum LirValueType;
 
 constexpr int64_t wordSize = 8;
 
+int64_t inWholeWords(int64_t size) { return (size + wordSize - 1) / wordSize * wordSize; }
+
 /// The bits of the number at the address, filled up with zeros.
 Id<LirNode> loadBits(CodegenState& state, Id<Type> type, Id<LirNode> address) {
   LowIrModule& module = state.module;
@@ -38,6 +40,43 @@ struct MapKey {
 
 bool isWordKey(KeyKind kind) { return kind == KeyKind::Int || kind == KeyKind::Word; }
 
+/// Adds the numbers that a value consists of to the words in which they lie.
+void addNumbers(CodegenState& state, Id<Type> type, Id<LirNode> address, int64_t offset,
+                std::vector<Id<LirNode>>& words) {
+  if (typeKindOf(state.context, type) == TypeKind::Struct) {
+    std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+    for (size_t i = 0; i < members.size(); i++) {
+      addNumbers(state, members[i], address, offset + fieldOffset(state, type, int64_t(i)), words);
+    }
+    return;
+  }
+  Id<LirNode> bits = loadBits(state, type, lirAddOffset(state.module, address, offset));
+  if (int64_t place = offset % wordSize; place > 0)
+    bits = arithmetic(state, LirOpKind::ShiftLeft, bits, constInt64(state, place * 8));
+  Id<LirNode>& word = words[size_t(offset / wordSize)];
+  word = word ? arithmetic(state, LirOpKind::Or, word, bits) : bits;
+}
+
+/// The words of a key of the kind `Words`. All that lies between its numbers is zero.
+std::vector<Id<LirNode>> keyWords(CodegenState& state, Id<Type> type, Id<LirNode> address) {
+  std::vector<Id<LirNode>> words(size_t(typeSizeOf(state, type) / wordSize));
+  addNumbers(state, type, address, 0, words);
+  return words;
+}
+
+/// The address of the key in operand 1 for the library.
+Id<LirNode> mapKeySlot(CodegenState& state, const IrNode& node) {
+  Id<Type> type = state.context.types[operandType(state, node, 0)].first;
+  Id<LirNode> slot = operandSlot(state, node, 1);
+  if (keyKindOf(state, type) != KeyKind::Words) return slot;
+  std::vector<Id<LirNode>> words = keyWords(state, type, slot);
+  Id<LirNode> key = lirNewStackSlot(state.module, int64_t(words.size()) * wordSize, wordSize);
+  for (size_t i = 0; i < words.size(); i++) {
+    lirStore(state.module, Int64, words[i], lirAddOffset(state.module, key, int64_t(i) * wordSize));
+  }
+  return key;
+}
+
 MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWord,
               RuntimeFunction forText, RuntimeFunction forOther) {
   Id<Type> type = state.context.types[operandType(state, node, 0)].first;
@@ -45,10 +84,8 @@ MapKey mapKey(CodegenState& state, const IrNode& node, RuntimeFunction forWord,
   KeyKind kind = keyKindOf(state, type);
   if (isWordKey(kind)) return {loadBits(state, type, slot), forWord};
   if (kind == KeyKind::String) return {loadPointer(state, slot), forText};
-  return {slot, forOther};
+  return {mapKeySlot(state, node), forOther};
 }
-
-int64_t inWholeWords(int64_t size) { return (size + wordSize - 1) / wordSize * wordSize; }
 
 /// From the start of an entry, which begins with the hash unless the key takes a word.
 int64_t mapKeyOffset(CodegenState& state, Id<Type> map) {
@@ -64,14 +101,18 @@ Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
   const Type type = state.context.types[map];
   KeyKind kind = keyKindOf(state, type.first);
+  int64_t entrySize = mapValueOffset(state, map) + inWholeWords(typeSizeOf(state, type.second));
+  if (kind == KeyKind::Words && typeSizeOf(state, type.first) == 2 * wordSize) {
+    std::vector<Id<LirNode>> words = keyWords(state, type.first, operandSlot(state, node, 1));
+    return callRuntimeFunction(
+        state, RuntimeFunction::MapFindPair,
+        {operandValue(state, node, 0), words[0], words[1], constInt64(state, entrySize)});
+  }
   MapKey key =
       mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
              kind == KeyKind::Words ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
   std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
-  if (isWordKey(kind)) {
-    int64_t entrySize = mapValueOffset(state, map) + inWholeWords(typeSizeOf(state, type.second));
-    arguments.push_back(constInt64(state, entrySize));
-  }
+  if (isWordKey(kind)) arguments.push_back(constInt64(state, entrySize));
   return callRuntimeFunction(state, key.function, arguments);
 }
 
@@ -93,6 +134,22 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   bool isBorrowed = node.integer == 1;
   if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
   return place;
+}
+
+/// Copies a record to where the same references are. Those of long ones are written again.
+void copyPlainFields(CodegenState& state, Id<Type> type, Id<LirNode> to, Id<LirNode> from) {
+  constexpr size_t mostFields = 12;
+  std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+  if (members.size() > mostFields) return copyValue(state, to, from, type);
+  for (size_t i = 0; i < members.size(); i++) {
+    Id<LirNode> target = fieldAddress(state, type, to, int64_t(i));
+    Id<LirNode> source = fieldAddress(state, type, from, int64_t(i));
+    if (typeKindOf(state.context, members[i]) == TypeKind::Struct) {
+      copyPlainFields(state, members[i], target, source);
+    } else if (!isObjectPointerType(state, members[i])) {
+      copyValue(state, target, source, members[i]);
+    }
+  }
 }
 
 /// Reads from the entry at the position in operand 1.
@@ -121,14 +178,24 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
   const Type type = state.context.types[map];
   Id<LirNode> value = operandSlot(state, node, 2);
-  if (hasWordEntries(state, map)) {
+  bool isRenewed = node.builtin == BuiltinOperation::MapRenew;
+  if (returnsRecord(node)) {
+    Id<LirNode> entry = findMapEntry(state, node);
+    copyPlainFields(state, type.second,
+                    lirAddOffset(state.module, entry, mapValueOffset(state, map)), value);
+    if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+    return;
+  }
+  if (hasWordEntries(state, map) && !isRenewed) {
     copyValue(state, makeWordEntry(state, node, value), value, type.second);
     return;
   }
   KeyKind kind = keyKindOf(state, type.first);
   if (isWordKey(kind) || kind == KeyKind::String) {
     MapKey key =
-        mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
+        isRenewed
+            ? mapKey(state, node, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText, {})
+            : mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
     if (!isRefCountedType(state.context, type.second)) {
@@ -148,7 +215,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   if (borrowsValue(node)) retainValueAt(state, type.second, value);
   callRuntimeFunction(
       state, node.integer == 1 ? RuntimeFunction::MapSetBorrowedKey : RuntimeFunction::MapSet,
-      {operandValue(state, node, 0), operandSlot(state, node, 1), value});
+      {operandValue(state, node, 0), mapKeySlot(state, node), value});
 }
 
 void lowerMapGet(CodegenState& state, const IrNode& node) {
@@ -207,7 +274,7 @@ Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
   Id<LirNode> value = operandSlot(state, node, 2);
   if (hasWordEntries(state, operandType(state, node, 0))) return makeWordEntry(state, node, value);
   return callRuntimeFunction(state, RuntimeFunction::MapEntry,
-                             {operandValue(state, node, 0), operandSlot(state, node, 1), value,
+                             {operandValue(state, node, 0), mapKeySlot(state, node), value,
                               constInt64(state, node.integer == 1 ? 1 : 0)});
 }
 

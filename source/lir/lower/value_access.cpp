@@ -90,13 +90,16 @@ Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> typ
   return lirLoad(state.module, valueClassType(state, type), address);
 }
 
-void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type) {
+void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type,
+               CopyHomes homes) {
   LirValueType scalar = lirTypeOf(state, type);
   if (scalar == None) {
     return lirCopy(state.module, destination, source, typeSizeOf(state, type),
                    valueTypesOf(state, type));
   }
-  lirTypedStore(state.module, scalar, lirTypedLoad(state.module, scalar, source), destination);
+  Id<LirNode> value = lirTypedLoad(state.module, scalar, source, homes.from);
+  state.module.nodes[value].immediate = typeKindOf(state.context, type) == TypeKind::Bool;
+  lirTypedStore(state.module, scalar, value, destination, homes.to);
 }
 
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {

@@ -37,7 +37,12 @@ Id<LirNode> arrayLength(CodegenState& state, Id<Type> type);
 Id<LirNode> newValueSlot(CodegenState& state, Id<Type> type);
 /// The value at the address in the form in which it travels in calls: see `ValueClass`.
 Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> type);
-void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type);
+struct CopyHomes {
+  LirHome to = LirHome::Unknown;
+  LirHome from = LirHome::Unknown;
+};
+void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type,
+               CopyHomes homes = {});
 /// Stores a value that has that form.
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address);
 void storeZero(CodegenState& state, Id<LirNode> address, Id<Type> type);

@@ -38,16 +38,17 @@ bool isScalarKeyType(const CodegenState& state, Id<Type> type) {
          isNumericType(state.context, type);
 }
 
-KeyKind keyKindOf(const CodegenState& state, Id<Type> type) {
+KeyKind keyKindOf(CodegenState& state, Id<Type> type) {
   TypeKind kind = typeKindOf(state.context, type);
   if (kind == TypeKind::String) return KeyKind::String;
   if (kind == TypeKind::Struct) {
     Id<IrRecord> record = recordOf(state, type);
     std::vector<Id<Type>> members = memberTypesOf(state.context, type);
-    bool isPlain = !members.empty() && (!record || !state.program.records[record].equals);
+    bool isPlain = !members.empty() && typeSizeOf(state, type) % 8 == 0 &&
+                   (!record || !state.program.records[record].equals);
     for (Id<Type> member : members) {
-      isPlain &= keyKindOf(state, member) == KeyKind::Words ||
-                 (isScalarKeyType(state, member) && lirTypeOf(state, member) == Int64);
+      KeyKind memberKind = keyKindOf(state, member);
+      isPlain &= memberKind != KeyKind::Other && memberKind != KeyKind::String;
     }
     return isPlain ? KeyKind::Words : KeyKind::Other;
   }

@@ -17,7 +17,7 @@ bool needsRefCounting(const CodegenState& state, Id<Type> type);
 /// Numbers, characters, truth values and handles: what compares as it is.
 bool isScalarKeyType(const CodegenState& state, Id<Type> type);
 /// How maps treat keys of the type.
-KeyKind keyKindOf(const CodegenState& state, Id<Type> type);
+KeyKind keyKindOf(CodegenState& state, Id<Type> type);
 /// The rows of declared types; none for other types.
 Id<IrRecord> recordOf(const CodegenState& state, Id<Type> type);
 Id<IrInterface> interfaceOf(const CodegenState& state, Id<Type> type);

@@ -76,6 +76,27 @@ Main:
         self.log.push("d " + to_text(sum))
         return self.descend(depth - 1, columns, rows) * sum
 
+    # Goes on from row to row, and with a certain one where there is no way, which may be missing.
+    states(letters=[int], rows=[[int]]) -> int:
+        state = 0
+        sum = 0
+        for letter in letters:
+            to = rows[state][letter]
+            if to < 0:
+                sum = sum * 3 % 1000003 + state + 1
+                to = rows[2][letter]
+            state = to
+        return sum * 10 + state
+
+    # The row of the last round is read behind the loop.
+    last(row=int, rows=[[int]]) -> int:
+        for _ in range(4):
+            for i in range(4):
+                row ^= i & 1
+                unread = 0
+                unread += rows[row][2]
+        return rows[row][3]
+
     letters(words=[[char]]) -> string:
         text = ""
         for j in range(4):
@@ -109,6 +130,10 @@ Main:
         print(self.sums(6, uneven), self.sums(0, [[int]]), self.sums(4, [[int]]))
         for kind in range(4):
             print(self.changed(kind, self.grid(4, 5)), self.changed(kind, self.grid(7, 6)))
+        print(self.last(length(args), self.grid(2, 5)), self.last(1, self.grid(2, 5)))
+        letters = [0, 1, 2, 1, 0, 2, 2, 1, 0, 0, 1, 2]
+        print(self.states(letters, [[1, -1, 0], [-1, 2, 2], [0, 1, 0]]), self.states(letters, [[1, -1, 0], [-1, 2, 2], [0, 1, 0, 5]]))
+        print(self.states([0, 0, 1, 0, 1, 0], [[0, 1], [1, 0]]), self.states([0], [[7]]))
         print(self.letters([[char("a"), char("b"), char("ü"), char("d")], [char("1"), char("2"), char("3"), char("€")]]))
         table = Table(7, 3)
         word = [int]

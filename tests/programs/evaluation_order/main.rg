@@ -59,6 +59,7 @@ Book:
         self.text = f"{self.text}{i}{self.text}|"
         self.text = self.text + to_text(i) + "-" + to_text(char("é")) + to_text(1.5)
         self.text = (self.text + "a") + ("b" + self.text)
+        self.text += self.text.slice(0, 2) + self.part(i) + f"{i}{self.text.slice(0, 1)}" + to_text(i)
 
 Main:
     field = Counter()
@@ -107,3 +108,19 @@ Main:
             lines[0] = f"{lines[0]}{i}"
         print(lines, pages[0].text, pages[1].text)
         print(book.text, text, kept)
+        short = &Book()
+        for i in range(6):
+            short.text += to_text(short.text[0]) if short.part(i) == "2" else "ü" if i == 3 else "."
+            short.text += "+" if short.part(i) < "2" else to_text(char("ß")) if i % 2 == 0 else to_text(short.text[i])
+        short.text = short.text + (":" if length(short.text) > 20 else ";")
+        short.text = short.text.slice(30, 34)
+        for i in range(60):
+            short.text = to_text(char(49 + i % 9)) + short.text
+        kept = short.text
+        short.text = short.part(5) + short.text
+        short.text = kept.slice(0, 2) + "ß" + short.text
+        short.text.insert(1, short.text)
+        short.text.insert(0, "|")
+        short.text = kept + short.text
+        print(short.text, length(short.text), length(kept))
+        print(short.text + short.part(1) + short.text + short.part(2) + f"{short.text}{short.part(3)}{short.text}")

@@ -147,6 +147,12 @@ Ring:
         if next := link.next:
             return 1 + self.count(next)
         return 0
+    turn(link=&Link):
+        if next := link.next:
+            if last := next.next:
+                next.next = last.next
+                last.next = next
+                link.next = last
 
 # Its lists are parts of the object.
 Drawer:
@@ -460,6 +466,7 @@ Main:
 
         ring = Ring()
         start = ring.fill(100)
+        ring.turn(start)
         print(ring.count(start))
         drawer = &Drawer()
         for i in range(20):

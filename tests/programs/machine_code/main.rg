@@ -75,6 +75,13 @@ Values:
         if b <= a:
             return b
         return self.least(a, b - 1, c) + c
+    # Multiplies by neighbours of powers of two, also what calls keep.
+    products(n=int, small=u8, middle=u32, depth=int) -> int:
+        sum = n * 7 + n * 33 + n * 0x7fffffff + int(small * 31) + int(middle * 65537)
+        if depth > 0:
+            sum += self.products(n * 15, small * 17, middle * 9, depth - 1) * 31 + n * 257
+        return sum - int(middle) * -31
+
     half(value=float, times=int) -> float:
         if times != 0:
             return self.half(value, times - 1) / 2.0
@@ -270,6 +277,36 @@ Truths:
         for i in range(36):
             self.flags.push(i * i % 7 < 3)
 
+# Ways behind branches that do nothing but give a number.
+Ways:
+    kind(n=int) -> int:
+        if n < 10:
+            return 0
+        if n < 20 or n == 77:
+            return 1
+        if n == 30:
+            return 2
+        return 3 if n == 40 else 4
+
+    # Other ways still need the number that was there before.
+    run(numbers=[int]) -> int:
+        state = 5
+        last = -1
+        sum = 0
+        for n in numbers:
+            before = state
+            if n < 10:
+                state = 1
+            elif n < 20:
+                state = 2
+                last = 3
+            elif n == 30:
+                last = 9
+            elif n == 40:
+                state = before * 2 + last
+            sum = sum * 3 + state * 5 + last + before + self.kind(n)
+        return sum
+
 Main:
     on = true
     counted = 0
@@ -294,6 +331,7 @@ Main:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
+        print(Values().products(3, 4, 5, 0), Values().products(-7, 200, 4000000000, 3))
         for n in [0, 0x80, 0x100, 0x1ff, -1]:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
@@ -319,3 +357,4 @@ Main:
         known = [[true, false, true, false, true], [false, false, true, true, true], [false, true, false, true, true]]
         for n in [0, -3, 70000]:
             print(self.elements(n, known[0], [1, 2, 3, 4, 5]), truths.columns(n, known, [1, 2, 3, 4, 5]))
+        print(Ways().run([1, 15, 40, 30, 40, 7, 77, 50, 40, 12, 50, 40]), Ways().run([40, 40, 30, 30, 40, 3]))

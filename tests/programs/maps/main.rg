@@ -1,8 +1,8 @@
 # Maps with keys and values of every class, and the order in which they are walked.
 
 Cell:
-    x = 0
-    name = ""
+    public x = 0
+    public name = ""
     init(x=int, name=string):
         self.x = x
         self.name = name
@@ -33,7 +33,42 @@ Team:
         self.name = name
         self.leader = leader
 
+Move:
+    public state = 0
+    public sign = i8(0)
+    public letter = char("a")
+    public last = false
+    public steps = (u8(0), 0)
+
 Maps:
+    # Between the numbers of these keys lies memory that belongs to none of them.
+    several_numbers():
+        moves = [(int, char): int]
+        for state in range(-3, 40):
+            for letter in "ab✓":
+                moves[(state, letter)] = length(moves)
+        shorts = [(i32(-1), i32(2)): "x", (i32(0), i32(-1)): "y"]
+        shorts[(i32(0), i32(-1))] = "z"
+        print(moves[(39, char("✓"))], (40, char("a")) in moves, moves.remove((-1, char("b"))), length(moves), shorts)
+        made = [Move: int]
+        old = [Move()]
+        for i in range(60):
+            move = Move()
+            move.state = i % 5
+            move.sign = i8(i % 2 - 1)
+            move.letter = char(97 + i % 3)
+            move.last = i % 2 == 0
+            move.steps = (u8(255), i % 2)
+            old.push(move)
+            key = old[i + 1]
+            made[key] = made.get(key).or_default(0) + 1
+            old[i / 2].state += 1
+        other = made.copy()
+        print(length(made), made[old[60]], other == made, made.remove(old[60]), other == made, other.keys()[29] in made)
+        triples = [(i32(1), i32(2), char("x")): 1]
+        triples[(i32(1), i32(2), char("x"))] += 1
+        print(triples, (i32(1), i32(2), char("y")) in triples)
+
     words():
         squares = [int: int]
         for i in range(20):
@@ -184,6 +219,109 @@ Maps:
         teams.clear()
         print("cleared", length(names))
 
+    # The record that goes back has the references that are in the map, unless something came between.
+    only_number(cells=[int: Cell], key=0) -> string:
+        cell = cells[key]
+        cell.x += 1
+        cells[key] = cell
+        return cell.name
+    other_key(cells=[int: Cell], key=0) -> string:
+        cell = cells[key]
+        cell.x += 1
+        key += 1
+        cells[key] = cell
+        return cell.name
+    removed(cells=[int: Cell], key=0) -> string:
+        cell = cells[key]
+        cells.remove(key)
+        cell.x += length(f"text {key}")
+        cells[key] = cell
+        return cell.name
+    renamed(cells=[int: Cell], key=0) -> string:
+        cell = cells[key]
+        cells[key].name = f"new {key}"
+        cell.x += length(f"text {key}")
+        cells[key] = cell
+        return cell.name
+    other_map(cells=[int: Cell], key=0) -> string:
+        cell = cells[key]
+        cells = [key: Cell(0, f"other {key}")]
+        cell.x += length(f"text {key}")
+        cells[key] = cell
+        return cell.name
+    exchanged(cells=[int: Cell], key=0) -> string:
+        if cell := cells.get(key):
+            if next := cells.get(key + 1):
+                next.x += cell.x
+                cells[key] = next
+                cell.x = length(f"{next.name} {key}")
+                cells[key + 1] = cell
+                return cell.name + next.name
+        return ""
+    give_back():
+        cells = [int: Cell]
+        for i in range(9):
+            cells[i] = Cell(i, f"cell {i}")
+        names = ""
+        for _ in range(3):
+            names += self.only_number(cells, 0) + self.other_key(cells, 1) + self.removed(cells, 3)
+            names += self.renamed(cells, 4) + self.other_map(cells, 5) + self.exchanged(cells, 6)
+        print(names)
+        for key, cell in cells.entries():
+            print(key, cell.x, cell.name)
+
+    # What is removed and comes back at once stands last, and a loop does not visit it again.
+    make_last():
+        numbers = [0: 10, 1: 11, 2: 12, 3: 13]
+        for key, value in numbers.entries():
+            print(key, value)
+            numbers.remove(key)
+            numbers[key] = value + 1
+            if key == 1:
+                numbers.remove(2)
+        key = 0
+        numbers.remove(key)
+        key += 1
+        numbers[key] = 5
+        last = key
+        key = 3
+        numbers.remove(key)
+        numbers[last] = key
+        numbers.remove(key)
+        numbers[key] = length(numbers)
+        print(numbers, 0 in numbers)
+        ages = ["Ann": "one", "a name that is long": "two", "Cid": "three"]
+        others = ages.copy()
+        for name in ["a name that is long", "Ann", "Dan"]:
+            age = ages.get(name).or_default("none")
+            ages.remove(name)
+            ages[name] = age + "!"
+            others.remove(name)
+            ages[name] += "?"
+        print(ages, others)
+        guests = [1: &Guest("first"), 2: &Guest("second")]
+        guests.remove(1)
+        guests[1] = guests[2]
+        print(guests.keys())
+        # The one used longest ago is first.
+        used = [int: Cell]
+        seed = 1
+        sum = 0
+        for i in range(5000):
+            seed = (seed * 1103515245 + 12345) % 2147483648
+            number = seed / 65536 % 40
+            if cell := used.get(number):
+                used.remove(number)
+                used[number] = cell
+                sum += cell.x
+            else:
+                if length(used) == 25:
+                    for oldest in used:
+                        used.remove(oldest)
+                        break
+                used[number] = Cell(i, f"{number}")
+        print(sum, used.keys())
+
     # One search is enough, unless the map changes in between.
     repeated_searches(words=[string]) -> string:
         counts = [string: int]
@@ -208,6 +346,7 @@ Maps:
 Main:
     init(args=[string]):
         Maps.words()
+        Maps.several_numbers()
         Maps.texts()
         Maps.records()
         Maps.changing()
@@ -215,6 +354,8 @@ Main:
         Maps.short_keys()
         Maps.zero()
         Maps.put_back()
+        Maps.give_back()
+        Maps.make_last()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))
         many = [string: int]

@@ -4,6 +4,7 @@ from calls import Calls
 from collections import Collections
 from events import Events
 from loops import Loops
+from put_back import Items, Table
 from tasks import Tasks
 from waits import Waits
 
@@ -15,3 +16,5 @@ Main:
         Events().run()
         Tasks().run()
         Waits().run()
+        Table().run()
+        Items().run()

@@ -26,6 +26,55 @@ Copied:
     public value = 9
     public limits = Limits()
 
+# Fields that are read where elements are written.
+Cell:
+    public value = 1
+
+Sheet:
+    public width = 2
+    public cells = [Cell]
+    public numbers = [int]
+    public slots = [0; 4]
+    public first = Cell()
+    public flags = [bool]
+
+    number():
+        for i in range(length(self.numbers)):
+            self.numbers[i] = i * self.width
+            self.slots[i & 3] = self.width
+
+    # The elements are records of nothing but a number.
+    fill() -> int:
+        sum = 0
+        for i in range(length(self.cells)):
+            self.cells[i].value = i + 5
+            sum = sum * 3 + self.cells[1].value
+            self.cells[1] = Cell()
+            sum = sum * 3 + self.cells[1].value
+            self.cells[i] = self.first
+            sum = sum * 3 + self.cells[1].value + self.first.value
+            self.first.value += 1
+        return sum
+
+    # Elements are read where others are written.
+    spread(other=[int]) -> int:
+        sum = 0
+        for i in range(4):
+            self.slots[i] = i + self.width
+            self.numbers[i] = self.slots[2] + self.width
+            self.width += self.numbers[1] - other[0]
+            self.flags[i] = self.width > 9
+            sum = sum * 5 + self.slots[1] + self.numbers[0] + self.width + (1 if self.flags[1] else 0)
+        return sum
+
+    # The receiver is an element itself.
+    replace(i=int, sheets=[Sheet]) -> int:
+        sum = 0
+        for k in range(3):
+            sheets[i].width = k + 10
+            sum = sum * 7 + self.width + sheets[i].width
+        return sum
+
 Main:
     base = 1000
     changed = 5
@@ -56,3 +105,15 @@ Main:
         items[0].low = 1
         for item in items:
             print(item.low, item.high)
+        for size in [4, 6]:
+            sheet = Sheet()
+            for _ in range(size):
+                sheet.cells.push(Cell())
+                sheet.numbers.push(0)
+                sheet.flags.push(false)
+            sheet.number()
+            print(sheet.fill(), sheet.spread(sheet.numbers), sheet.width, sheet.numbers, sheet.slots, sheet.flags)
+            sheets = [Sheet]
+            sheets.push(sheet)
+            sheets.push(sheet)
+            print(sheets[0].fill(), sheets[1].spread([2]), sheets[1].replace(1, sheets), sheets[1].replace(0, sheets))

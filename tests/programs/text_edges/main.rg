@@ -48,8 +48,119 @@ Parts:
                 return false
         return true
 
+# Goes through texts by their indexes: of some each letter takes a call.
+Reader:
+    # What the last round left, whichever way it read its letter.
+    find(letter=char, text=string) -> int:
+        last = char("?")
+        sum = 0
+        i = 0
+        while i < length(text):
+            c = text[i]
+            if c == letter:
+                break
+            last = c
+            sum = (sum * 31 + int(c)) % 1000003
+            i += 1
+        return sum * 1000 + i + int(last)
+
+    # Steps back, too.
+    back(text=string) -> string:
+        result = ""
+        i = 0
+        steps = 0
+        while i < length(text):
+            steps += 1
+            c = text[i]
+            result += to_text(c)
+            if c == char("b") and steps < 20:
+                i = max(i - 2, 0)
+            i += 1
+        return result
+
+    # The text becomes another one on the way.
+    grow(text=string) -> string:
+        i = 0
+        while i < length(text):
+            if text[i] == char("x") and length(text) < 12:
+                text += "yé"
+            elif text[i] == char("z"):
+                text = "abc"
+            i += 1
+        return text
+
+    states(text=string, rows=[[int]]) -> int:
+        state = 0
+        sum = 0
+        for i in range(length(text)):
+            state = rows[state][int(text[i]) % 3]
+            sum = sum * 3 % 1000003 + state
+        return sum
+
+# A short text chooses between values; its length and letters are compared at once.
+Choice:
+    factor(kind=string, size=int) -> int:
+        if kind == "EUR":
+            return size
+        return size * 2
+
+    is_before(a=string, b=string) -> bool:
+        for i in range(min(length(a), length(b))):
+            if a[i] != b[i]:
+                return a[i] < b[i]
+        return length(a) < length(b)
+
+    count(kinds=[string]) -> int:
+        count = 0
+        for kind in kinds:
+            if kind == "":
+                count += 1
+            if kind == "a":
+                count += 10
+            if kind == "abcde":
+                count += 100
+            if kind == "abcdefgh":
+                count += 1000
+            if kind != "x\0y":
+                count += 10000
+        return count
+
+    # The letters that stand in each of these texts.
+    letters(all=[char]) -> [string]:
+        found = ["", "", "", "", "", "", "", "", ""]
+        for letter in all:
+            shown = to_text(int(letter)) + " "
+            found[0] += shown if letter in "" else ""
+            found[1] += shown if letter in "+" else ""
+            found[2] += shown if letter in "0123456789-" else ""
+            found[3] += shown if letter in "\0\n\t " else ""
+            found[4] += shown if letter in "!#%')+-/~" else ""
+            found[5] += shown if letter in "\0\u{7f}@a?_" else ""
+            found[6] += shown if letter in "aceg\u{7f}A" else ""
+            found[7] += shown if letter in "aé€" else ""
+            found[8] += "" if letter not in "QSUWY[" else shown
+        return found
+
 Main:
     init(args=[string]):
+        all = [char(0xe9), char(0x20ac), char(0x10ffff), char(256 + 43), char(0x10000 + 48), char(128), char(192)]
+        for number in range(128):
+            all.push(char(number))
+        print(Choice.letters(all))
+        kinds = ["", "E", "EU", "EUR", "EUR\0", "EURO", "a", "a\0", "abcde", "abcdefgh", "abcdefghi", "x\0y", "x\0"]
+        for size in [0, 1, 5, 8, 9]:
+            kinds.push("abcdefghijklmnopqrst".slice(0, size))
+        factors = [int]
+        for kind in kinds:
+            factors.push(Choice.factor(kind, 1))
+        print(factors, Choice.count(kinds))
+        for other in ["é", "ü", "abcdefgü", "abcdefgé", "abcdefgh\0a", "\u{7f}", "€", "abcdefgh€", "\0"]:
+            kinds.push(other)
+        for a in kinds:
+            for b in kinds:
+                if (a < b) != Choice.is_before(a, b) or (a > b) != Choice.is_before(b, a):
+                    print("wrong order", [a, b])
+
         print(Parts.random(), Parts.cases())
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
@@ -142,3 +253,6 @@ Main:
                             print("wrong pieces", [line], parts)
                         if last < length(text):
                             grown += to_text(text[last])
+        rows = [[0, 1, 2], [1, 2, 0], [2, 0, 1]]
+        for piece in ["", "a", "abab", "xbza", "äbc", "abcäöüabc", "xxxx", "zzx", "cabcabcabcabc"]:
+            print(Reader.find(char("c"), piece), Reader.find(char("ö"), piece), Reader.back(text), Reader.grow(text), Reader.states(text, rows))

@@ -22,7 +22,7 @@ Particle:
         self.tag = tag
 
 Watcher:
-    target = @Particle
+    public target = @Particle
     watch(target=&Particle):
         self.target = target
     alive() -> bool:
@@ -93,6 +93,15 @@ Main:
             if watcher.alive():
                 lost += 1
         print(lost, watcher.alive())
+
+        shelf.put(&Particle(3, "a tag for the last time"))
+        if particle := shelf.newest:
+            known = @Particle
+            known = particle
+            shelf.particles.clear()
+            watcher.target = known
+            print(particle.tag, watcher.alive())
+        print(watcher.alive())
 
         particles = pool(Particle)
         first = particles.get(5, "first")
