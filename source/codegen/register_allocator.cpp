@@ -108,6 +108,7 @@ struct AllocationState {
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
   std::vector<PlacedRanges> occupied[2]{};  // by class and register
+  std::vector<int> blockStarts{};           // positions
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -384,6 +385,7 @@ void collectRanges(AllocationState& state) {
       if (Candidate* own = state.find(id)) own->definedAt = at;
     }
     spans.push_back(span);
+    state.blockStarts.push_back(span.start);
   }
   findRanges(state, spans, reads);
 }
@@ -673,6 +675,21 @@ void noteKeptRegisters(AllocationState& state) {
   }
 }
 
+/// Notes which registers hold values where blocks start.
+void noteNeededRegisters(AllocationState& state) {
+  for (int start : state.blockStarts) {
+    auto holdingValues = [&](bool isFloat) {
+      uint32_t registers = 0;
+      for (size_t number = 0; number < state.occupied[isFloat].size(); number++) {
+        bool isFree = state.occupied[isFloat][number].fits({start, start + 1});
+        registers |= uint32_t(!isFree) << number;
+      }
+      return registers;
+    };
+    state.allocator.neededAtStart.push_back({holdingValues(false), holdingValues(true)});
+  }
+}
+
 std::vector<int> resultOf(AllocationState& state) {
   std::vector<int> result;
   for (size_t i = 0; i < state.candidates.size(); i++) {
@@ -713,6 +730,7 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
   allocator.nodes.moveTo(allocator.module, function);
+  allocator.neededAtStart.clear();
   allocator.ties.restart({});
   allocator.preferredRegisters.restart(noRegister);
   allocator.clobbers.restart({});
@@ -802,6 +820,7 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
     chooseRegisters(state);
   }
   noteKeptRegisters(state);
+  if (!registers.areSlots) noteNeededRegisters(state);
   return resultOf(state);
 }
 

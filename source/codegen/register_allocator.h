@@ -67,6 +67,8 @@ struct RegisterAllocator {
   FunctionColumn<int32_t> candidateIndex{nodes};  // -1 between allocations
   /// What the function itself has to keep across a call, since the callee destroys it.
   Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
+  /// The registers of values that live where a block starts, by the positions of the blocks.
+  std::vector<RegisterSets> neededAtStart{};
 };
 
 /// Forgets the function before.
