@@ -1,6 +1,9 @@
 #include "codegen/function_plan.h"
 
+#include <algorithm>
+
 #include "codegen/block_layout.h"
+#include "codegen/early_moves.h"
 #include "codegen/phi_moves.h"
 #include "support/arithmetic.h"
 #include "support/float_bits.h"
@@ -22,13 +25,14 @@ bool callsItself(const FunctionPlan& plan) {
 }
 
 /// The block to which the block only leads on; none when it does anything.
-Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block) {
+Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block,
+                              const Set<Id<LirBlock>>& early) {
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   // Whoever leads to a phi writes it.
   size_t phis = lirBlockPhis(plan.module, block).size();
   if (nodes.size() != phis + 1 || plan.at(nodes.back()).kind != LirOpKind::Branch) return {};
   Id<LirBlock> target = plan.at(nodes.back()).target;
-  return needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
+  return !early.contains(block) && needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
 }
 
 }  // namespace
@@ -37,6 +41,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.function = function;
   plan.shape = layOutBlocks(plan.module, function);
   plan.redirects.growTo(plan.module.blocks.size(), {});
+  plan.earlyWays.growTo(plan.module.blocks.size(), {});
   plan.blockOffsets.growTo(plan.module.blocks.size(), -1);
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
   plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
@@ -44,6 +49,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   bool repeats = callsItself(plan);
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
+    plan.earlyWays[block] = {};
     plan.loopDepth[block] = plan.shape.loopDepth[i];
     plan.isInnermostHeader[block] = plan.shape.isInnermostHeader[i] != 0;
     repeats |= plan.shape.loopDepth[i] > 0;
@@ -52,17 +58,44 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
 }
 
 void threadJumps(FunctionPlan& plan) {
+  if (plan.machine.registerBytes == 8) findEarlyWays(plan);
+  Set<Id<LirBlock>> early;
+  for (Id<LirBlock> block : plan.blocks()) {
+    if (plan.earlyWays[block]) early.add(plan.earlyWays[block]);
+  }
   for (Id<LirBlock> block : plan.blocks()) {
     Id<LirBlock> end = block;
     int steps = 0;
     while (block != plan.blocks()[0] && steps < maximumChain) {
-      Id<LirBlock> next = forwardingTarget(plan, end);
+      Id<LirBlock> next = forwardingTarget(plan, end, early);
       if (!next) break;
       end = next;
       steps++;
     }
     plan.redirects[block] = steps == maximumChain ? block : end;
   }
+}
+
+bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
+  const LirNode& node = plan.at(id);
+  if (!hasValue(node) || isCall(node.kind) || node.kind == LirOpKind::Intrinsic) return false;
+  LocationKind where = plan.locations[id].kind;
+  return where == LocationKind::None || where == LocationKind::Address ||
+         where == LocationKind::Flags;
+}
+
+Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
+  if (branch.kind != LirOpKind::Branch) return {};
+  Id<LirBlock> start = plan.redirects[branch.target];
+  if (!plan.isInnermostHeader[start] || plan.blockOffsets[start] < 0) return {};
+  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[start].nodes;
+  bool onlyTests = plan.at(nodes.back()).kind == LirOpKind::ConditionalBranch &&
+                   std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
+                     return plan.at(id).kind == LirOpKind::Phi ||
+                            plan.locations[id].kind == LocationKind::Constant ||
+                            isLeftToUsers(plan, id);
+                   });
+  return onlyTests ? nodes.back() : Id<LirNode>{};
 }
 
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function) {

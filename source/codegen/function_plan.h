@@ -136,6 +136,8 @@ struct FunctionPlan {
   FunctionColumn<ValueLocation> locations{allocator.nodes};
   FunctionColumn<ValueUses> uses{allocator.nodes};
   SideColumn<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
+  // The way behind a branch of which the moves happen before it; see `findEarlyWays`.
+  SideColumn<LirBlock, Id<LirBlock>> earlyWays{};
   SideColumn<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
   SideColumn<LirBlock, int32_t> loopDepth{};
   SideColumn<LirBlock, bool> isInnermostHeader{};
@@ -172,6 +174,14 @@ void foldSpilledResults(FunctionPlan& plan);
 /// Lets jumps pass blocks that only lead on.
 void threadJumps(FunctionPlan& plan);
 
+/// Whether the users of the value compute it, or there are none.
+bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
+
+/// The branch at the end of an inner loop's first block when that only decides whether to go on,
+/// and the given one leads back there: the end of the loop then decides it, too, so that each round
+/// takes one jump.
+Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
+
 /// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs
 /// where one starts, `select` for each node, `trap` behind a block that does not end in a jump.
 template <typename Begin, typename Select, typename Trap>
@@ -190,6 +200,9 @@ void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select se
     for (size_t at = 0; at < nodes.size(); at++) {
       plan.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
       select(nodes[at]);
+    }
+    if (!nodes.empty()) {
+      if (Id<LirNode> test = repeatedTest(plan, plan.at(nodes.back()))) select(test);
     }
     if (nodes.empty() || !isTerminator(plan.at(nodes.back()).kind)) trap();
   }

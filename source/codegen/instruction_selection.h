@@ -36,12 +36,16 @@ void selectConditionalBranch(Generator& generator, const LirNode& node) {
   if (generator.redirects[node.target] == generator.redirects[node.falseTarget]) {
     return emitJumpToBlock(generator, node.target);
   }
+  if (Id<LirBlock> way = generator.earlyWays[generator.currentBlock]) {
+    emitPhiMoves(generator, way, generator.at(generator.module.blocks[way].nodes.back()).target);
+  }
   BranchOrder order = branchOrder(generator, node);
   emitJumpWhen(generator, node.a, order.jumpsWhenTrue, order.jump);
   emitJumpToBlock(generator, order.other);
 }
 
-/// For pairs of floats. The processor that has them declares functions of its own, which come first.
+/// For pairs of floats. The processor that has them declares functions of its own, which come
+/// first.
 template <typename Generator>
 void selectJoinedFloats(Generator&, Id<LirNode>) {
   failCheck("this processor has no pairs of floats");
@@ -49,15 +53,6 @@ void selectJoinedFloats(Generator&, Id<LirNode>) {
 template <typename Generator>
 void selectPairItem(Generator&, Id<LirNode>) {
   failCheck("this processor has no pairs of floats");
-}
-
-/// Whether the users of the value compute it, or there are none.
-inline bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
-  const LirNode& node = plan.at(id);
-  if (!hasValue(node) || isCall(node.kind) || node.kind == LirOpKind::Intrinsic) return false;
-  LocationKind where = plan.locations[id].kind;
-  return where == LocationKind::None || where == LocationKind::Address ||
-         where == LocationKind::Flags;
 }
 
 /// Hands the node to the function of its kind.
@@ -117,6 +112,7 @@ void selectInstruction(Generator& generator, Id<LirNode> id) {
     case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
     case LirOpKind::Branch:
       emitPhiMoves(generator, generator.currentBlock, node.target);
+      if (repeatedTest(generator, node)) return;
       return emitJumpToBlock(generator, node.target);
     case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
     case LirOpKind::Return: return selectReturn(generator, node);

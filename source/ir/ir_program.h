@@ -70,14 +70,15 @@ enum class IrNodeKind : uint8_t {
   // address = (container, index or key); `type` is the container's type. Fixed-size arrays are
   // given by address. The bounds are tested unless `integer` is 1.
   ElementAddress,
-  Load,      // result = what (address) points to; see `IrProgram::inlineListLoads`
-  Store,     // (address, value)
-  Field,     // result = field `target` of (object)
-  // result = new object of the type `type`; (pool) when it is made in one, which holds the object at
+  Load,   // result = what (address) points to; see `IrProgram::inlineListLoads`
+  Store,  // (address, value)
+  Field,  // result = field `target` of (object)
+  // result = new object of the type `type`; (pool) when it is made in one, which holds the object
+  // at
   // once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on
   Allocate,
-  Free,      // (object): frees its memory; last step of a record's destroy helper
-  Call,      // result = `target`, an IrFunction, of (arguments); `type` is the result type
+  Free,  // (object): frees its memory; last step of a record's destroy helper
+  Call,  // result = `target`, an IrFunction, of (arguments); `type` is the result type
   // result = slot `target` of the interface `type`, that of operand 0, of (object, arguments)
   CallSlot,
   CallForeign,  // result = `target`, a DeclaredFunction, of (arguments); `type`: result type

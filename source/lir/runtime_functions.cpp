@@ -15,6 +15,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::Retain, {"rt_retain", {Object}}},
     {F::Release, {"rt_release", {Object}}},
     {F::ObjectAlloc, {"rt_object_alloc", {Int64, Address}, Object}},
+    {F::ObjectTake, {"rt_object_take", {Int64, Address}, Object}},
     {F::ObjectFree, {"rt_object_free", {Object}}},
     {F::MemoryAlloc, {"rt_memory_alloc", {Int64}, Address}},
     {F::MemoryFree, {"rt_memory_free", {Address}}},

@@ -15,6 +15,7 @@ enum class RuntimeFunction : uint16_t {
   Retain,
   Release,
   ObjectAlloc,
+  ObjectTake,
   ObjectFree,
   MemoryAlloc,
   MemoryFree,

@@ -250,6 +250,53 @@ bool separateFirstReturn(LirOptimizer& optimizer) {
   return false;
 }
 
+bool computeBehindFirstReturn(LirOptimizer& optimizer) {
+  Id<LirBlock> first = currentBlocks(optimizer)[0];
+  Id<LirNode> choice = terminatorOf(optimizer, first, LirOpKind::ConditionalBranch);
+  if (!choice || nodeAt(optimizer, choice).target == nodeAt(optimizer, choice).falseTarget)
+    return false;
+  auto returns = [&optimizer](Id<LirBlock> block) {
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    return terminatorOf(optimizer, block, LirOpKind::Return) &&
+           std::all_of(nodes.begin(), nodes.end() - 1,
+                       [&](Id<LirNode> node) { return isIntConstant(optimizer, node); });
+  };
+  Id<LirBlock> end = nodeAt(optimizer, choice).target;
+  Id<LirBlock> rest = nodeAt(optimizer, choice).falseTarget;
+  if (!returns(end)) std::swap(end, rest);
+  if (!returns(end)) return false;
+
+  Set<Id<LirNode>> needed;
+  needed.add(nodeAt(optimizer, choice).a);
+  needed.add(nodeAt(optimizer, nodesOf(optimizer, end).back()).a);
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first);
+  std::vector<Id<LirNode>> moved;
+  bool canMoveLoads = true;
+  for (size_t i = nodes.size() - 1; i-- > 0;) {
+    const LirNode& node = nodeAt(optimizer, nodes[i]);
+    canMoveLoads &= !isWriter(optimizer, nodes[i]);
+    bool canMove = node.kind == LirOpKind::Load
+                       ? canMoveLoads
+                       : isNumberable(optimizer, nodes[i]) && !isConstant(node.kind);
+    if (canMove && !needed.contains(nodes[i])) {
+      moved.push_back(nodes[i]);
+      nodes.erase(nodes.begin() + ptrdiff_t(i));
+    } else {
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) needed.add(value);
+    }
+  }
+  if (moved.empty()) return false;
+  buildBlockGraph(optimizer);
+  if (startsWithPhis(optimizer, rest) ||
+      optimizer.graph.predecessors[size_t(optimizer.blockPosition[rest])].size() > 1) {
+    rest = splitEdge(optimizer, first, rest);
+    addBlocks(optimizer, {rest});
+  }
+  std::vector<Id<LirNode>>& others = nodesOf(optimizer, rest);
+  others.insert(others.begin(), moved.rbegin(), moved.rend());
+  return true;
+}
+
 void simplifyToFixpoint(LirOptimizer& optimizer) {
   for (int round = 0; round < maximumRounds && simplifyOnce(optimizer); round++) {
   }

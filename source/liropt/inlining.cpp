@@ -10,7 +10,7 @@ namespace {
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
-constexpr int64_t maximumRecursiveCost = 24;
+constexpr int64_t maximumRecursiveCost = 60;
 constexpr int maximumRecursiveCalls = 3;
 constexpr int maximumForwarding = 8;
 constexpr int64_t maximumFrameSize = 128;  // the caller, which may call itself, takes it over

@@ -29,6 +29,9 @@ bool returnBehindCalls(LirOptimizer& optimizer);
 /// When the first test of the function can lead to its end, gives that way an end of its own, which
 /// then may need no frame.
 bool separateFirstReturn(LirOptimizer& optimizer);
+/// When the first test of the function leads straight to its end on one way, leaves what only the
+/// other one needs to that.
+bool computeBehindFirstReturn(LirOptimizer& optimizer);
 /// Runs the cheap passes until they find nothing more to do.
 void simplifyToFixpoint(LirOptimizer& optimizer);
 
@@ -64,6 +67,8 @@ bool shareDivisions(LirOptimizer& optimizer);
 bool forwardMemoryValues(LirOptimizer& optimizer);
 /// Gives each field of a small stack slot a slot of its own.
 bool promoteStackSlots(LirOptimizer& optimizer);
+/// The same for the fields of a slot in which an index finds elements of arrays.
+bool splitFieldsFromArrays(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
@@ -74,7 +79,9 @@ bool reloadForSearches(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
-/// The text when the value is a constant that fits into a word; null for others.
+/// The text when the value is a constant; null for others.
+const Text* findKnownText(const LirOptimizer& optimizer, Id<LirNode> value);
+/// The same for texts that fit into a word.
 const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Compares texts with short constants without a call.
 bool compareShortTexts(LirOptimizer& optimizer);
@@ -222,6 +229,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);
+/// Gives loops over the letters of a text a copy for texts whose letters take a call each.
+bool separatePlainLoops(LirOptimizer& optimizer);
 /// But for those that something faster mostly takes the place of.
 int countOwnCalls(LirOptimizer& optimizer);
 /// Tests an index first, and then whether its text is plain, where one test for both would be made

@@ -9,8 +9,14 @@
 namespace rung {
 namespace {
 
-constexpr int recursiveRounds = 5;
-constexpr int branchingRounds = 2;  // for bodies with several calls, whose copies double
+/// How often a function that calls itself gets its own body in place of these calls: where several
+/// of them stand, each round doubles the copies.
+int recursiveRounds(LirOptimizer& optimizer) {
+  constexpr int64_t smallCost = 24;
+  bool isSmall = optimizer.facts[optimizer.function].cost <= smallCost;
+  if (countOwnCalls(optimizer) > 1) return isSmall ? 2 : 1;
+  return isSmall ? 5 : 2;
+}
 
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
@@ -190,8 +196,8 @@ void optimizeFunction(LirOptimizer& optimizer) {
   if (optimizer.known.mapFindWord || optimizer.known.mapFindPair) copySearches(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
-  int rounds = countOwnCalls(optimizer) > 1 ? branchingRounds : recursiveRounds;
-  for (int round = 0; round < rounds && !body.empty(); round++) {
+  int rounds = body.empty() ? 0 : recursiveRounds(optimizer);
+  for (int round = 0; round < rounds; round++) {
     runPass(optimizer, "inlineRecursiveCalls",
             [&body](LirOptimizer& state) { return inlineRecursiveCalls(state, body); });
     runFunctionPasses(optimizer);
@@ -208,8 +214,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
   // New calls of these may come.
-  auto removeUnreachable = [&optimizer] {
-    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
+  auto removeUnreachable = [&] {
+    removeUnreachableFunctions(optimizer,
+                               {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -237,7 +245,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve});
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
@@ -248,6 +256,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     setCurrentFunction(optimizer, function);
     finishFunction(optimizer, isFrequent[function] ? TextReads::All : TextReads::InLoops);
   }
+  leaveNewObjectsUnfilled(optimizer);
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
 }

@@ -87,11 +87,15 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
 
 }  // namespace
 
+const Text* findKnownText(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, value);
+  return node.kind == LirOpKind::SymbolAddress ? optimizer.module.stringObjects.find(node.symbol)
+                                               : nullptr;
+}
+
 const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value) {
   constexpr size_t maximumSize = 8;
-  const LirNode& node = nodeAt(optimizer, value);
-  if (node.kind != LirOpKind::SymbolAddress) return nullptr;
-  const Text* text = optimizer.module.stringObjects.find(node.symbol);
+  const Text* text = findKnownText(optimizer, value);
   return text == nullptr || text->view().size() > maximumSize ? nullptr : text;
 }
 

@@ -278,12 +278,37 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   storeResult(generator, id, place);
 }
 
+namespace {
+
+/// Multiplies by a number next to a power of two without a multiplication, which takes longer.
+/// False for other numbers, and when no register is free for it.
+bool selectShiftedProduct(X64Generator& generator, Id<LirNode> id, Id<LirNode> a, int64_t factor) {
+  X86Emitter& emitter = generator.emitter;
+  bool isAbove = std::has_single_bit(uint64_t(factor - 1));
+  bool isNext = factor > 4 && (isAbove || std::has_single_bit(uint64_t(factor + 1)));
+  int place = resultRegister(generator, id, rax);
+  if (!isNext || (place == rax && generator.locations[a].kind != LocationKind::Register)) {
+    return false;
+  }
+  int from = integerIn(generator, a, rax);
+  int other = from == place ? int(rax) : from;
+  emitMovRegReg(emitter, from == place ? other : place, from);
+  emitShiftImm(emitter, X86Shift::Left, place,
+               std::countr_zero(uint64_t(isAbove ? factor - 1 : factor + 1)));
+  emitAluRegReg(emitter, isAbove ? X86Alu::Add : X86Alu::Subtract, place, other, true);
+  storeResult(generator, id, place);
+  return true;
+}
+
+}  // namespace
+
 void selectProduct(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   Id<LirNode> a = generator.at(id).a;
   Id<LirNode> b = generator.at(id).b;
   if (isBetterFirst(generator, a, b)) std::swap(a, b);
   if (isImmediate(generator, b)) {
+    if (selectShiftedProduct(generator, id, a, generator.at(b).immediate)) return;
     int place = resultRegister(generator, id, rax);
     emitImulImm(emitter, place, integerIn(generator, a, place), int32_t(generator.at(b).immediate));
     return storeResult(generator, id, place);

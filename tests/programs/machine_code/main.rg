@@ -75,6 +75,13 @@ Values:
         if b <= a:
             return b
         return self.least(a, b - 1, c) + c
+    # Multiplies by neighbours of powers of two, also what calls keep.
+    products(n=int, small=u8, middle=u32, depth=int) -> int:
+        sum = n * 7 + n * 33 + n * 0x7fffffff + int(small * 31) + int(middle * 65537)
+        if depth > 0:
+            sum += self.products(n * 15, small * 17, middle * 9, depth - 1) * 31 + n * 257
+        return sum - int(middle) * -31
+
     half(value=float, times=int) -> float:
         if times != 0:
             return self.half(value, times - 1) / 2.0
@@ -324,6 +331,7 @@ Main:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
+        print(Values().products(3, 4, 5, 0), Values().products(-7, 200, 4000000000, 3))
         for n in [0, 0x80, 0x100, 0x1ff, -1]:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))

@@ -154,6 +154,14 @@ Main:
             return 1
         return self.paths(x - 1, y) + self.paths(x, y - 1)
 
+    # What it reads first, it changes before its first test.
+    fall(n=int, items=[int]) -> int:
+        before = items[0]
+        items[0] = n * 31
+        if n == 0:
+            return 1
+        return before * 33 + self.fall(n - 1, items) % 1000003
+
     permute(at=int, found=&Stack, items=[int]):
         if at == length(items):
             found.sum = found.sum * 3 % 1000003 + items[0] * 10 + items[at - 1]
@@ -184,7 +192,7 @@ Main:
         print(self.level(0), self.level(1), self.level(200), self.is_even(9), self.is_even(500))
         print(self.sums(0, 30, [5, 10, 15, 20, 25, 5]), self.paths(6, 5), self.paths(0, 3))
         self.permute(0, stack, [1, 2, 3, 4, 5])
-        print(stack.sum)
+        print(stack.sum, self.fall(5, stack.items), self.fall(0, [3]), stack.items[0])
         for text in ["", "a", "aab", "éaabb", "abé", "éé✓✓b", "xxab", "ab✓x✓ab"]:
             print(self.look(text, 0), self.back(text), self.find(text, 0, char("b")), self.find(text, 0, char("✓")))
         # It ends at the end of the text.
