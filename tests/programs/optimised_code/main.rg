@@ -399,6 +399,7 @@ Main:
         print(self.name(-1), self.name(9223372036854775807))
 
         print(self.factorial(10), self.sum(10000), self.power(3, 20), self.gcd(1071, 462))
+        print(self.below(0), self.below(1))
         print(self.bits(255), self.count_down(20000))
 
         p = Point(3, 4)
@@ -741,6 +742,21 @@ Main:
         if n <= 0:
             return "done"
         return self.count_down(n - 1)
+
+    # Bits that tell which limits the chosen numbers stay below.
+    below(i=int) -> int:
+        small = u8(100) if i % 2 == 0 else u8(128)
+        signed = i8(-100) if i % 2 == 0 else i8(100)
+        bits = 0
+        if int(small) < 128:
+            bits += 1
+        if int(small) < 129:
+            bits += 2
+        if int(signed) < 100:
+            bits += 4
+        if u8(signed) < 156:
+            bits += 8
+        return bits
 
     first_repeat(values=[int]) -> int:
         for i in range(0, length(values)):
