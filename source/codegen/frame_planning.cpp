@@ -1,7 +1,7 @@
 #include <algorithm>
 #include <bit>
 
-#include "codegen/early_constants.h"
+#include "codegen/early_moves.h"
 
 namespace rung {
 namespace {

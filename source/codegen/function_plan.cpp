@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "codegen/block_layout.h"
+#include "codegen/early_moves.h"
 #include "codegen/phi_moves.h"
 #include "support/arithmetic.h"
 #include "support/float_bits.h"
@@ -24,13 +25,14 @@ bool callsItself(const FunctionPlan& plan) {
 }
 
 /// The block to which the block only leads on; none when it does anything.
-Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block) {
+Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block,
+                              const Set<Id<LirBlock>>& early) {
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   // Whoever leads to a phi writes it.
   size_t phis = lirBlockPhis(plan.module, block).size();
   if (nodes.size() != phis + 1 || plan.at(nodes.back()).kind != LirOpKind::Branch) return {};
   Id<LirBlock> target = plan.at(nodes.back()).target;
-  return needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
+  return !early.contains(block) && needsPhiMoves(plan, block, target) ? Id<LirBlock>{} : target;
 }
 
 }  // namespace
@@ -39,6 +41,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.function = function;
   plan.shape = layOutBlocks(plan.module, function);
   plan.redirects.growTo(plan.module.blocks.size(), {});
+  plan.earlyWays.growTo(plan.module.blocks.size(), {});
   plan.blockOffsets.growTo(plan.module.blocks.size(), -1);
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
   plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
@@ -46,6 +49,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   bool repeats = callsItself(plan);
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
+    plan.earlyWays[block] = {};
     plan.loopDepth[block] = plan.shape.loopDepth[i];
     plan.isInnermostHeader[block] = plan.shape.isInnermostHeader[i] != 0;
     repeats |= plan.shape.loopDepth[i] > 0;
@@ -54,11 +58,16 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
 }
 
 void threadJumps(FunctionPlan& plan) {
+  if (plan.machine.registerBytes == 8) findEarlyWays(plan);
+  Set<Id<LirBlock>> early;
+  for (Id<LirBlock> block : plan.blocks()) {
+    if (plan.earlyWays[block]) early.add(plan.earlyWays[block]);
+  }
   for (Id<LirBlock> block : plan.blocks()) {
     Id<LirBlock> end = block;
     int steps = 0;
     while (block != plan.blocks()[0] && steps < maximumChain) {
-      Id<LirBlock> next = forwardingTarget(plan, end);
+      Id<LirBlock> next = forwardingTarget(plan, end, early);
       if (!next) break;
       end = next;
       steps++;

@@ -136,6 +136,8 @@ struct FunctionPlan {
   FunctionColumn<ValueLocation> locations{allocator.nodes};
   FunctionColumn<ValueUses> uses{allocator.nodes};
   SideColumn<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
+  // The way behind a branch of which the moves happen before it; see `findEarlyWays`.
+  SideColumn<LirBlock, Id<LirBlock>> earlyWays{};
   SideColumn<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
   SideColumn<LirBlock, int32_t> loopDepth{};
   SideColumn<LirBlock, bool> isInnermostHeader{};

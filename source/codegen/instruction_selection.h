@@ -36,6 +36,9 @@ void selectConditionalBranch(Generator& generator, const LirNode& node) {
   if (generator.redirects[node.target] == generator.redirects[node.falseTarget]) {
     return emitJumpToBlock(generator, node.target);
   }
+  if (Id<LirBlock> way = generator.earlyWays[generator.currentBlock]) {
+    emitPhiMoves(generator, way, generator.at(generator.module.blocks[way].nodes.back()).target);
+  }
   BranchOrder order = branchOrder(generator, node);
   emitJumpWhen(generator, node.a, order.jumpsWhenTrue, order.jump);
   emitJumpToBlock(generator, order.other);

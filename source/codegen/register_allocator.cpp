@@ -108,6 +108,7 @@ struct AllocationState {
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
   std::vector<PlacedRanges> occupied[2]{};  // by class and register
+  std::vector<int> blockStarts{};           // positions
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -300,12 +301,12 @@ void findRanges(AllocationState& state, const std::vector<BlockSpan>& spans,
 
 /// How much an operation in the block counts.
 int64_t weightOf(const AllocationState& state, size_t block) {
-  int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
+  int depth = std::min(state.shape.quietDepth[block], maximumWeightedDepth);
   return (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
 }
 
-bool isOwnCall(const AllocationState& state, const LirNode& node) {
-  return node.kind == LirOpKind::Call && node.symbol == state.own;
+bool isCallOf(const LirNode& node, Id<LirSymbol> symbol) {
+  return node.kind == LirOpKind::Call && node.symbol == symbol;
 }
 
 /// However often its calls of itself stand in loops, the function is called once for each that is
@@ -325,7 +326,7 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
   if (callPoint < 0) return;
   state.callPoints.push_back({callPoint, id, state.callWeight});
   bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
-  if (isOwnCall(state, node)) weight = weightOfOwnCall(state, weight);
+  if (isCallOf(node, state.own)) weight = weightOfOwnCall(state, weight);
   state.callWeight += isOwn ? weight : forbiddenCrossing;
 }
 
@@ -333,7 +334,8 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
 void collectRanges(AllocationState& state) {
   for (size_t block = 0; block < state.blocks.size(); block++) {
     for (Id<LirNode> id : state.nodesOf(block)) {
-      if (isOwnCall(state, state.module.nodes[id])) state.ownCallWeight += weightOf(state, block);
+      if (isCallOf(state.module.nodes[id], state.own))
+        state.ownCallWeight += weightOf(state, block);
     }
   }
   Map<Id<LirBlock>, int> numbers;
@@ -383,6 +385,7 @@ void collectRanges(AllocationState& state) {
       if (Candidate* own = state.find(id)) own->definedAt = at;
     }
     spans.push_back(span);
+    state.blockStarts.push_back(span.start);
   }
   findRanges(state, spans, reads);
 }
@@ -672,6 +675,21 @@ void noteKeptRegisters(AllocationState& state) {
   }
 }
 
+/// Notes which registers hold values where blocks start.
+void noteNeededRegisters(AllocationState& state) {
+  for (int start : state.blockStarts) {
+    auto holdingValues = [&](bool isFloat) {
+      uint32_t registers = 0;
+      for (size_t number = 0; number < state.occupied[isFloat].size(); number++) {
+        bool isFree = state.occupied[isFloat][number].fits({start, start + 1});
+        registers |= uint32_t(!isFree) << number;
+      }
+      return registers;
+    };
+    state.allocator.neededAtStart.push_back({holdingValues(false), holdingValues(true)});
+  }
+}
+
 std::vector<int> resultOf(AllocationState& state) {
   std::vector<int> result;
   for (size_t i = 0; i < state.candidates.size(); i++) {
@@ -696,10 +714,23 @@ bool avoidConflicts(AllocationState& state) {
   return found;
 }
 
+/// The blocks in which the function calls itself.
+std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function) {
+  const LirFunction& row = module.functions[function];
+  std::vector<uint8_t> found;
+  for (Id<LirBlock> block : row.blocks) {
+    found.push_back(std::ranges::any_of(module.blocks[block].nodes, [&](Id<LirNode> node) {
+      return isCallOf(module.nodes[node], row.symbol);
+    }));
+  }
+  return found;
+}
+
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
   allocator.nodes.moveTo(allocator.module, function);
+  allocator.neededAtStart.clear();
   allocator.ties.restart({});
   allocator.preferredRegisters.restart(noRegister);
   allocator.clobbers.restart({});
@@ -707,17 +738,24 @@ void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> funct
 }
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {
-  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}};
+  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}, {}};
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
+  shape.quietDepth.resize(count);
   shape.isInnermostHeader.resize(count);
   BlockEdges predecessors = reversedEdges(shape.successors);
   DominatorTree tree = computeDominators(shape.successors, predecessors);
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
+  std::vector<uint8_t> callsItself = findOwnCalls(module, function);
   for (const NaturalLoop& loop : loops) {
-    for (int block : loop.blocks) shape.loopDepth[size_t(block)]++;
+    bool isQuiet = std::ranges::none_of(
+        loop.blocks, [&callsItself](int block) { return callsItself[size_t(block)] != 0; });
+    for (int block : loop.blocks) {
+      shape.loopDepth[size_t(block)]++;
+      shape.quietDepth[size_t(block)] += isQuiet;
+    }
     shape.isInnermostHeader[size_t(loop.header)] =
         std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
                      [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
@@ -782,6 +820,7 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
     chooseRegisters(state);
   }
   noteKeptRegisters(state);
+  if (!registers.areSlots) noteNeededRegisters(state);
   return resultOf(state);
 }
 

@@ -67,6 +67,8 @@ struct RegisterAllocator {
   FunctionColumn<int32_t> candidateIndex{nodes};  // -1 between allocations
   /// What the function itself has to keep across a call, since the callee destroys it.
   Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
+  /// The registers of values that live where a block starts, by the positions of the blocks.
+  std::vector<RegisterSets> neededAtStart{};
 };
 
 /// Forgets the function before.
@@ -76,6 +78,9 @@ void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> funct
 struct FunctionShape {
   BlockEdges successors;
   std::vector<int> loopDepth;
+  /// The same without the loops in which the function calls itself: their rounds are not more than
+  /// its calls.
+  std::vector<int> quietDepth;
   std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
   std::vector<uint8_t> rarity;             // see `findRareBlocks`
 };

@@ -97,6 +97,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Calls through an interface with one or two records behind it.
            {"Main_areas", "call_value", 1, 0},
            {"Main_legs", "call_value", 1, 0},
+           // A new object whose fields are all written at once.
+           {"Vector_New", "rt_object_alloc", 2, 0},
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
@@ -127,7 +129,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
            // So is the place in it that an object keeps, and then each letter once in a round.
-           {"Scanner_number", "load i64", 12, 5},
+           {"Scanner_number", "load i64", 12, 4},
            {"Scanner_number", "load i8", 2, 1},
            {"Main_signs_of", "rt_string_equals", 2, 0},
            // Where something was taken out there is room, and the length stays in a register.

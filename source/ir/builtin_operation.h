@@ -32,7 +32,7 @@ enum class BuiltinOperation : uint8_t {
   StringTrim,          // string -> string (owned)
   StringToUpper,       // string -> string (owned)
   StringToLower,       // string -> string (owned)
-  StringInsert,        // &string, int, string
+  StringInsert,        // &string, int, string or character
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
   StringClear,         // &string

@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "liropt/passes.h"
+#include "support/arithmetic.h"
 
 namespace rung {
 namespace {
@@ -787,38 +788,115 @@ NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const Count
   return range;
 }
 
-/// Gives the first value of an index that has a factor.
-Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& counter) {
+/// An index that is always as far from one that an earlier test keeps below the same length. One
+/// test in front of the loop is enough for both.
+struct Neighbour {
+  size_t test = SIZE_MAX;  // none
+  int64_t distance = 0;
+
+  explicit operator bool() const { return test != SIZE_MAX; }
+};
+
+/// Takes a constant off a sum.
+std::pair<Id<LirNode>, int64_t> splitSum(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& sum = nodeAt(optimizer, value);
+  if (sum.kind != LirOpKind::Add || !isIntConstant(optimizer, sum.b)) return {value, 0};
+  return {sum.a, signedConstant(optimizer, sum.b)};
+}
+
+Neighbour findNeighbour(const CheckedLoop& loop, size_t position) {
+  const LirOptimizer& optimizer = loop.optimizer;
+  const LoopTest& test = loop.tests[position];
+  auto isPlain = [&](const LoopTest& one) {
+    return one.value && one.code == LirCompareCode::UnsignedLess && !one.growingLength.counter;
+  };
+  if (loop.falling || !isPlain(test) || !isSum(test.index)) return {};
+  auto [value, offset] = splitSum(optimizer, test.value);
+  int block = optimizer.blockPosition[test.block];
+  for (size_t i = 0; i < position; i++) {
+    const LoopTest& other = loop.tests[i];
+    if (!isPlain(other) || other.length != test.length ||
+        !loop.tree.dominates(optimizer.blockPosition[other.block], block)) {
+      continue;
+    }
+    auto [otherValue, otherOffset] = splitSum(optimizer, other.value);
+    if (otherValue != value) continue;
+    int64_t distance = subtractWrapping(offset, otherOffset);
+    if (std::max(distance, -distance) < smallNumber) return {i, distance};
+  }
+  return {};
+}
+
+std::vector<Neighbour> findNeighbours(const CheckedLoop& loop) {
+  std::vector<Neighbour> neighbours;
+  for (size_t i = 0; i < loop.tests.size(); i++) {
+    neighbours.push_back(findNeighbour(loop, i));
+    // The first one has a test of its own.
+    Neighbour& found = neighbours.back();
+    if (!found || !neighbours[found.test]) continue;
+    found.distance += neighbours[found.test].distance;
+    found.test = neighbours[found.test].test;
+  }
+  return neighbours;
+}
+
+/// Whether the index surely takes fewer than `largestStep` values.
+bool isShort(const CheckedLoop& loop, const SteadyIndex& index) {
+  bool isPositive =
+      isIntConstant(loop.optimizer, loop.start) && signedConstant(loop.optimizer, loop.start) >= 0;
+  return index.factor || index.growth > 0 || (index.counter && isPositive);
+}
+
+/// Also tests the neighbours of the index, which lie up to these distances from it. Gives its first
+/// value.
+Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const CounterRange& counter,
+                           int64_t lowest, int64_t highest) {
   Id<LirNode> length = test.growingLength.counter
                            ? writeRange(writer, test.growingLength, counter).last
                            : writer.before(test.length);
+  NumberRange range = writeRange(writer, test.index, counter);
+  Id<LirNode> first = range.first;
+  if (lowest != highest && !isShort(writer.loop, test.index)) {
+    writer.require(LirCompareCode::UnsignedLess,
+                   writer.write(LirOpKind::Subtract, range.last, first),
+                   writer.number(largestStep));
+  }
+  if (lowest < 0) range.first = writer.write(LirOpKind::Add, first, writer.number(lowest));
+  if (highest > 0) range.last = writer.write(LirOpKind::Add, range.last, writer.number(highest));
   // From the first to the last the index takes less than 2^64 steps, so it passes every length that
   // it exceeds.
-  NumberRange range = writeRange(writer, test.index, counter);
   writer.require(test.code, range.last, length);
   bool hasSign = test.code == LirCompareCode::SignedLess;
   writer.require(hasSign ? LirCompareCode::SignedLessOrEqual : LirCompareCode::UnsignedLessOrEqual,
                  range.first, range.last);
-  return test.index.factor && isSum(test.index) ? range.first : Id<LirNode>{};
+  return first;
 }
 
-FirstValues writeTests(TestWriter& writer) {
+FirstValues writeTests(TestWriter& writer, const std::vector<Neighbour>& neighbours) {
   const CheckedLoop& loop = writer.loop;
   writer.require(LirCompareCode::SignedLess, loop.start, loop.limit);
   if (loop.falling) {  // both counters stay between their first values
     writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
   }
   CounterRange range = loop.falling ? CounterRange{} : writeCounterRange(writer);
-  FirstValues firstValues;
-  for (const LoopTest& test : loop.tests) {
-    firstValues.emplace_back();
+  FirstValues firstValues(loop.tests.size());
+  for (size_t i = 0; i < loop.tests.size(); i++) {
+    const LoopTest& test = loop.tests[i];
     if (test.isRepeated) continue;
     if (!test.value) {
       writer.require(writer.before(test.condition), test.staysWhenTrue);
     } else if (loop.falling) {
       writer.require(test.code, loop.limit, writer.before(test.length));
-    } else {
-      firstValues.back() = writeIndexTest(writer, test, range);
+    } else if (!neighbours[i]) {
+      int64_t lowest = 0;
+      int64_t highest = 0;
+      for (const Neighbour& neighbour : neighbours) {
+        if (neighbour.test != i) continue;
+        lowest = std::min(lowest, neighbour.distance);
+        highest = std::max(highest, neighbour.distance);
+      }
+      Id<LirNode> first = writeIndexTest(writer, test, range, lowest, highest);
+      if (test.index.factor && isSum(test.index)) firstValues[i] = first;
     }
   }
   return firstValues;
@@ -828,7 +906,7 @@ FirstValues writeTests(TestWriter& writer) {
 
 /// Takes the tests out of the copy, and the products out of its indexes.
 void simplifyCopy(TestWriter& writer, const BlockCopies& copies, Id<LirBlock> before,
-                  const FirstValues& firstValues) {
+                  const FirstValues& firstValues, const std::vector<Neighbour>& neighbours) {
   const CheckedLoop& loop = writer.loop;
   LirOptimizer& optimizer = loop.optimizer;
   Id<LirBlock> header = *copies.blocks.find(loop.header);
@@ -838,6 +916,14 @@ void simplifyCopy(TestWriter& writer, const BlockCopies& copies, Id<LirBlock> be
     nodesOf(optimizer, *copies.blocks.find(test.block)).back() =
         newBranch(optimizer, *copies.blocks.find(test.inside));
     Id<LirNode> index = test.value ? *copies.values.find(test.value) : Id<LirNode>{};
+    const Neighbour& neighbour = neighbours[i];
+    if (neighbour && firstValues[neighbour.test] && neighbour.distance != 0) {
+      Id<LirNode> distance = makeIntConstant(optimizer, LirValueType::Int64, neighbour.distance);
+      LirNode& sum = nodeAt(optimizer, index);
+      sum = {.kind = LirOpKind::Add, .type = LirValueType::Int64, .b = distance};
+      sum.a = *copies.values.find(loop.tests[neighbour.test].value);
+      continue;
+    }
     if (!firstValues[i] || optimizer.replacement[index]) continue;
     Id<LirNode> phi = lirAppendNode(optimizer.module, LirOpKind::Phi, LirValueType::Int64);
     Id<LirNode> next = lirAppendNode(optimizer.module, LirOpKind::Add, LirValueType::Int64, phi,
@@ -863,7 +949,8 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   } else {
     nodesOf(optimizer, entry).pop_back();
   }
-  FirstValues firstValues = writeTests(writer);
+  std::vector<Neighbour> neighbours = findNeighbours(loop);
+  FirstValues firstValues = writeTests(writer, neighbours);
   if (choice) replaceTarget(optimizer, choice, loop.header, writer.added[0]);
   replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
 
@@ -875,7 +962,7 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   }
   for (Id<LirBlock> block : originals)
     nodeAt(optimizer, nodesOf(optimizer, block).back()).isSlowPath = true;
-  simplifyCopy(writer, copies, writer.block, firstValues);
+  simplifyCopy(writer, copies, writer.block, firstValues, neighbours);
   writer.nodes.push_back(newBranch(optimizer, *copies.blocks.find(loop.header)));
   writer.finishBlock();
 

@@ -6,7 +6,7 @@
 namespace rung {
 namespace {
 
-constexpr size_t shortestChain = 4;
+constexpr size_t shortestChain = 5;
 constexpr uint64_t maximumEntries = 4096;
 
 /// A block that goes to `target` when the value is a constant.

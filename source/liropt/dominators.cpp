@@ -89,8 +89,9 @@ std::optional<LoopRange> findLoopRange(const LirOptimizer& optimizer, const Natu
   Id<LirNode> branch = terminatorOf(optimizer, latch, LirOpKind::ConditionalBranch);
   if (!branch || nodeAt(optimizer, branch).target != graph.blocks[size_t(loop.header)]) return {};
   const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, branch).a);
-  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::SignedLess ||
-      isInLoop(test.b)) {
+  if (test.kind != LirOpKind::IntCompare || isInLoop(test.b) ||
+      (compareCode(test) != LirCompareCode::SignedLess &&
+       compareCode(test) != LirCompareCode::UnsignedLess)) {
     return {};
   }
   const LirNode& next = nodeAt(optimizer, test.a);

@@ -136,6 +136,14 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runPass(optimizer, "separatePlainLoops", separatePlainLoops, simplify)) {
+      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+      mergeEqualValues(optimizer);
+      for (int round = 0; round < 3; round++) {
+        runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
+      }
+    }
     if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
@@ -203,6 +211,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   for (int round = 1; round < maximumSlotRounds; round++) {
     bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
     changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
+    changed |= runPass(optimizer, "splitFieldsFromArrays", splitFieldsFromArrays);
     if (!changed) break;
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);

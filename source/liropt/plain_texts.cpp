@@ -10,6 +10,9 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumNodes = 12;
+constexpr size_t maximumLoopBlocks = 24;
+constexpr size_t maximumLoopNodes = 160;
+constexpr int maximumLoops = 16;  // in a function
 
 /// The count of the text when the value is that for plain texts and 0 for others.
 Id<LirNode> countOfPlainText(const LirOptimizer& optimizer, Id<LirNode> value) {
@@ -163,6 +166,65 @@ void askInTwoSteps(LirOptimizer& optimizer, Id<LirBlock> block, const SingleTest
   addBlocks(optimizer, {second});
 }
 
+/// A loop over the letters of a text: its header tests whether the next one can be read at once.
+struct PlainLoop {
+  std::vector<Id<LirBlock>> blocks{};
+  Id<LirBlock> header{};
+  Id<LirBlock> entry{};
+  Id<LirBlock> slow{};  // follows the header for letters that take a call; leads back to the loop
+};
+
+std::optional<PlainLoop> matchPlainLoop(LirOptimizer& optimizer, const NaturalLoop& natural) {
+  const BlockGraph& graph = optimizer.graph;
+  if (natural.blocks.size() > maximumLoopBlocks) return {};
+  PlainLoop loop{.header = graph.blocks[size_t(natural.header)]};
+  Id<LirNode> choice = terminatorOf(optimizer, loop.header, LirOpKind::ConditionalBranch);
+  std::optional<LoopWays> ways = findLoopWays(optimizer, natural);
+  if (!choice || !ways) return {};
+  loop.entry = graph.blocks[size_t(ways->entry)];
+  loop.slow = nodeAt(optimizer, choice).falseTarget;
+  int slow = optimizer.blockPosition[loop.slow];
+  const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, choice).a);
+  if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::UnsignedLess ||
+      !countOfPlainText(optimizer, test.b) || !isInLoop(natural, slow) ||
+      graph.predecessors[size_t(slow)].size() != 1) {
+    return {};
+  }
+  markNodes(optimizer, natural);
+  if (optimizer.mark[test.b] == optimizer.lastMark) return {};
+  size_t nodes = 0;
+  for (int block : natural.blocks) {
+    loop.blocks.push_back(graph.blocks[size_t(block)]);
+    nodes += nodesAt(optimizer, block).size();
+  }
+  return nodes <= maximumLoopNodes ? std::optional(loop) : std::nullopt;
+}
+
+/// Lets a copy of the loop go on where the first letter takes a call: it reads all of them so.
+void separateSlowLetters(LirOptimizer& optimizer, const PlainLoop& loop) {
+  BlockCopies copies = copyBlocks(optimizer, loop.blocks);
+  mergeBehindCopies(optimizer, copies);
+  Id<LirBlock> copy = *copies.blocks.find(loop.header);
+  Id<LirBlock> between = newForwardingBlock(optimizer, copy);
+  for (auto [original, copied] : copies.blocks) {
+    nodeAt(optimizer, blockTerminator(optimizer, copied)).isSlowPath = true;
+  }
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, loop.header)) {
+    Id<LirNode> own = *copies.values.find(phi);
+    removePhiIncoming(optimizer, own, loop.entry);
+    addPhiIncoming(optimizer, own, between, phi);
+  }
+  LirNode& slowChoice = nodeAt(optimizer, blockTerminator(optimizer, copy));
+  dropPhiIncoming(optimizer, slowChoice.target, copy);
+  Id<LirBlock> slowCopy = slowChoice.falseTarget;
+  nodesOf(optimizer, copy).back() = newBranch(optimizer, slowCopy);
+  dropPhiIncoming(optimizer, loop.slow, loop.header);
+  replaceTarget(optimizer, blockTerminator(optimizer, loop.header), loop.slow, between);
+  addBlocks(optimizer, {between});
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+}
+
 }  // namespace
 
 bool splitPlainTests(LirOptimizer& optimizer) {
@@ -187,6 +249,18 @@ bool askForPlainTextsFirst(LirOptimizer& optimizer) {
     }
   }
   return changed;
+}
+
+bool separatePlainLoops(LirOptimizer& optimizer) {
+  return changeLoops(optimizer, maximumLoops, [&optimizer] {
+    for (const NaturalLoop& natural : findLoops(optimizer, computeDominators(optimizer))) {
+      if (std::optional<PlainLoop> loop = matchPlainLoop(optimizer, natural)) {
+        separateSlowLetters(optimizer, *loop);
+        return true;
+      }
+    }
+    return false;
+  });
 }
 
 }  // namespace rung

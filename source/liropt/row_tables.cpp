@@ -328,7 +328,9 @@ bool tabulateRows(LirOptimizer& optimizer) {
     std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
     LoopNest nest = findLoopNest(optimizer, loops);
     for (size_t i = 0; i < loops.size(); i++) {
-      if (!seen.add(optimizer.graph.blocks[size_t(loops[i].header)]) || nest.hasInner[i]) continue;
+      Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
+      bool isRare = nodeAt(optimizer, blockTerminator(optimizer, header)).isSlowPath;
+      if (!seen.add(header) || nest.hasInner[i] || isRare) continue;
       std::vector<RowReads> rows = findRows(optimizer, loops[i]);
       if (rows.empty()) continue;
       if (searches++ == maximumSearches) return false;

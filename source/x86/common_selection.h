@@ -384,7 +384,9 @@ template <typename Generator>
 void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
   const X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  if (emitter.changed == 0 || managesRegisters(node)) return;
+  bool makesMoves =
+      node.kind == LirOpKind::ConditionalBranch && generator.earlyWays[generator.currentBlock];
+  if (emitter.changed == 0 || managesRegisters(node) || makesMoves) return;
   uint32_t allowed = changeableRegisters(generator, id);
   auto allowResult = [&](Id<LirNode> value) {
     ValueLocation own = generator.locations[value];

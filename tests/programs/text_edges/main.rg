@@ -64,6 +64,55 @@ Parts:
                 return false
         return true
 
+# Goes through texts by their indexes: of some each letter takes a call.
+Reader:
+    # What the last round left, whichever way it read its letter.
+    find(letter=char, text=string) -> int:
+        last = char("?")
+        sum = 0
+        i = 0
+        while i < length(text):
+            c = text[i]
+            if c == letter:
+                break
+            last = c
+            sum = (sum * 31 + int(c)) % 1000003
+            i += 1
+        return sum * 1000 + i + int(last)
+
+    # Steps back, too.
+    back(text=string) -> string:
+        result = ""
+        i = 0
+        steps = 0
+        while i < length(text):
+            steps += 1
+            c = text[i]
+            result += to_text(c)
+            if c == char("b") and steps < 20:
+                i = max(i - 2, 0)
+            i += 1
+        return result
+
+    # The text becomes another one on the way.
+    grow(text=string) -> string:
+        i = 0
+        while i < length(text):
+            if text[i] == char("x") and length(text) < 12:
+                text += "yé"
+            elif text[i] == char("z"):
+                text = "abc"
+            i += 1
+        return text
+
+    states(text=string, rows=[[int]]) -> int:
+        state = 0
+        sum = 0
+        for i in range(length(text)):
+            state = rows[state][int(text[i]) % 3]
+            sum = sum * 3 % 1000003 + state
+        return sum
+
 # A short text chooses between values; its length and letters are compared at once.
 Choice:
     factor(kind=string, size=int) -> int:
@@ -220,3 +269,6 @@ Main:
                             print("wrong pieces", [line], parts)
                         if last < length(text):
                             grown += to_text(text[last])
+        rows = [[0, 1, 2], [1, 2, 0], [2, 0, 1]]
+        for piece in ["", "a", "abab", "xbza", "äbc", "abcäöüabc", "xxxx", "zzx", "cabcabcabcabc"]:
+            print(Reader.find(char("c"), piece), Reader.find(char("ö"), piece), Reader.back(text), Reader.grow(text), Reader.states(text, rows))
