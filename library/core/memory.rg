@@ -47,10 +47,15 @@ extend Runtime:
             self.rt_object_free(object)
 
     rt_object_alloc(size=int, description=int) -> int:
+        object = self.rt_object_take(size, description)
+        self.clear_words(object + Object.first_field, object + size)
+        return object
+
+    # The same, but the caller writes all fields.
+    rt_object_take(size=int, description=int) -> int:
         object = self.take_block(size)
         Memory.store_64(object, 1)
         Memory.store_64(object + Object.description, description)
-        self.clear_words(object + Object.first_field, object + size)
         return object
 
     rt_object_free(object=int):

@@ -89,6 +89,7 @@ FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& orde
     for (int& successor : successors) successor = positions[size_t(successor)];
     result.successors.push_back(std::move(successors));
     result.loopDepth.push_back(shape.loopDepth[size_t(block)]);
+    result.quietDepth.push_back(shape.quietDepth[size_t(block)]);
     result.isInnermostHeader.push_back(shape.isInnermostHeader[size_t(block)]);
     result.rarity.push_back(shape.rarity[size_t(block)]);
   }

@@ -301,12 +301,12 @@ void findRanges(AllocationState& state, const std::vector<BlockSpan>& spans,
 
 /// How much an operation in the block counts.
 int64_t weightOf(const AllocationState& state, size_t block) {
-  int depth = std::min(state.shape.loopDepth[block], maximumWeightedDepth);
+  int depth = std::min(state.shape.quietDepth[block], maximumWeightedDepth);
   return (plainWeight << 3 * depth) >> 3 * state.shape.rarity[block];
 }
 
-bool isOwnCall(const AllocationState& state, const LirNode& node) {
-  return node.kind == LirOpKind::Call && node.symbol == state.own;
+bool isCallOf(const LirNode& node, Id<LirSymbol> symbol) {
+  return node.kind == LirOpKind::Call && node.symbol == symbol;
 }
 
 /// However often its calls of itself stand in loops, the function is called once for each that is
@@ -326,7 +326,7 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
   if (callPoint < 0) return;
   state.callPoints.push_back({callPoint, id, state.callWeight});
   bool isOwn = isCall(node.kind) && LirCallConvention(node.code) == LirCallConvention::Own;
-  if (isOwnCall(state, node)) weight = weightOfOwnCall(state, weight);
+  if (isCallOf(node, state.own)) weight = weightOfOwnCall(state, weight);
   state.callWeight += isOwn ? weight : forbiddenCrossing;
 }
 
@@ -334,7 +334,8 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
 void collectRanges(AllocationState& state) {
   for (size_t block = 0; block < state.blocks.size(); block++) {
     for (Id<LirNode> id : state.nodesOf(block)) {
-      if (isOwnCall(state, state.module.nodes[id])) state.ownCallWeight += weightOf(state, block);
+      if (isCallOf(state.module.nodes[id], state.own))
+        state.ownCallWeight += weightOf(state, block);
     }
   }
   Map<Id<LirBlock>, int> numbers;
@@ -713,6 +714,18 @@ bool avoidConflicts(AllocationState& state) {
   return found;
 }
 
+/// The blocks in which the function calls itself.
+std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function) {
+  const LirFunction& row = module.functions[function];
+  std::vector<uint8_t> found;
+  for (Id<LirBlock> block : row.blocks) {
+    found.push_back(std::ranges::any_of(module.blocks[block].nodes, [&](Id<LirNode> node) {
+      return isCallOf(module.nodes[node], row.symbol);
+    }));
+  }
+  return found;
+}
+
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
@@ -725,17 +738,24 @@ void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> funct
 }
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {
-  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}};
+  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}, {}};
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
+  shape.quietDepth.resize(count);
   shape.isInnermostHeader.resize(count);
   BlockEdges predecessors = reversedEdges(shape.successors);
   DominatorTree tree = computeDominators(shape.successors, predecessors);
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
+  std::vector<uint8_t> callsItself = findOwnCalls(module, function);
   for (const NaturalLoop& loop : loops) {
-    for (int block : loop.blocks) shape.loopDepth[size_t(block)]++;
+    bool isQuiet = std::ranges::none_of(
+        loop.blocks, [&callsItself](int block) { return callsItself[size_t(block)] != 0; });
+    for (int block : loop.blocks) {
+      shape.loopDepth[size_t(block)]++;
+      shape.quietDepth[size_t(block)] += isQuiet;
+    }
     shape.isInnermostHeader[size_t(loop.header)] =
         std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
                      [&isHeader](int block) { return isHeader[size_t(block)] != 0; });

@@ -86,6 +86,8 @@ TEST(OptimizedListing, ShowsEachPass) {
        }},
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      // Links go on to the next place as they are.
+      {"lifetimes", {{"Ring_turn", "= or i64", 2, 0}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       // Letters of ASCII are told by their numbers.
@@ -97,6 +99,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Calls through an interface with one or two records behind it.
            {"Main_areas", "call_value", 1, 0},
            {"Main_legs", "call_value", 1, 0},
+           // A new object whose fields are all written at once.
+           {"Vector_New", "rt_object_alloc", 2, 0},
            // Small choices, without a jump.
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},

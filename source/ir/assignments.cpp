@@ -256,15 +256,35 @@ bool isSamePlace(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode
   }
 }
 
-/// The text and what is appended to it in `text = text + a + b` or `text = f"{text}{a}{b}"`;
-/// nothing for other assignments.
-std::vector<Id<SyntaxNode>> appendedParts(const LoweringState& state, Id<SyntaxNode> target,
-                                          Id<SyntaxNode> value) {
+/// Puts what the parts make up in front of the text.
+void lowerStringPrepend(LoweringState& state, Id<SyntaxNode> target,
+                        std::span<const Id<SyntaxNode>> parts) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = placeOf(state, target);
+  IrValue added = parts.size() == 1 && isOneCharacter(state, parts[0])
+                      ? borrowed(lowerCharacter(state, parts[0], charType))
+                      : joinParts(state, parts, location);
+  Id<IrLocal> start = emitIntConstant(state, intType, 0, location);
+  emitOperation(state, BuiltinOperation::StringInsert, {},
+                {placeAddress(state, place, location), start, added.local}, location);
+  releaseIfTemporary(state, added, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
+/// The parts of the text in `text = text + a + b`, `text = f"{text}{a}{b}"` or
+/// `text = a + b + text`; nothing for other assignments.
+std::vector<Id<SyntaxNode>> changedParts(const LoweringState& state, Id<SyntaxNode> target,
+                                         Id<SyntaxNode> value) {
   if (kindOf(state, infoOf(state, target).type) != TypeKind::String) return {};
   std::vector<Id<SyntaxNode>> parts = partsOfText(state, value);
-  if (parts.size() < 2 || !isSamePlace(state, target, parts[0])) return {};
+  if (parts.size() < 2) return {};
+  bool isAppended = isSamePlace(state, target, parts.front());
+  if (!isAppended && (isInElement(state, target) || !isSamePlace(state, target, parts.back()))) {
+    return {};
+  }
   // The text is read before the values are evaluated, which must not change it.
-  bool isSafe = allSideEffectFree(state, std::span(parts).subspan(1));
+  bool isSafe = allSideEffectFree(state, std::span(parts).subspan(isAppended, parts.size() - 1));
   Id<Local> variable = infoOf(state, target).local;
   bool isOwn = syntaxOf(state, target).kind == NodeKind::NameExpr &&
                !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);
@@ -335,9 +355,12 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
   if (!info.local && syntax.childB) {
-    std::vector<Id<SyntaxNode>> parts = appendedParts(state, target, syntax.childB);
-    if (!parts.empty()) {
+    std::vector<Id<SyntaxNode>> parts = changedParts(state, target, syntax.childB);
+    if (!parts.empty() && isSamePlace(state, target, parts[0])) {
       return lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0]);
+    }
+    if (!parts.empty()) {
+      return lowerStringPrepend(state, target, std::span(parts).first(parts.size() - 1));
     }
   }
   if (targetSyntax.kind == NodeKind::NameExpr) {

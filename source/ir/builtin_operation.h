@@ -28,10 +28,11 @@ enum class BuiltinOperation : uint8_t {
   StringBytes,         // string -> [u8] (owned)
   StringFind,          // string, string -> null(int)
   StringSlice,         // string, int, int -> string (owned)
+  StringPartEquals,    // string, int, int, string -> bool
   StringTrim,          // string -> string (owned)
   StringToUpper,       // string -> string (owned)
   StringToLower,       // string -> string (owned)
-  StringInsert,        // &string, int, string
+  StringInsert,        // &string, int, string or character
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
   StringClear,         // &string

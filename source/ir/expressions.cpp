@@ -70,41 +70,6 @@ IrValue lowerInteger(LoweringState& state, Id<SyntaxNode> literal, Id<Type> type
   return borrowed(emitIntConstant(state, type, int64_t(isNegated ? 0 - value : value), location));
 }
 
-/// One text of all parts, which are evaluated from left to right.
-IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
-                  SourceLocation location) {
-  auto typeOfPart = [&state](Id<SyntaxNode> part) { return infoOf(state, part).type; };
-  // What others are made of may run a `to_text`, which could change the texts that wait.
-  auto isQuiet = [&](Id<SyntaxNode> part) {
-    return isTextConstant(syntaxOf(state, part)) ||
-           (isSideEffectFree(state, part) && (kindOf(state, typeOfPart(part)) == TypeKind::String ||
-                                              isIntegerType(state.context, typeOfPart(part))));
-  };
-  size_t noisyEnd = parts.size();  // behind the last part that is not quiet
-  while (noisyEnd > 0 && isQuiet(parts[noisyEnd - 1])) noisyEnd--;
-  int32_t mark = pinMark(state);
-  std::vector<IrValue> values;
-  for (size_t i = 0; i < parts.size(); i++) {
-    const SyntaxNode& syntax = syntaxOf(state, parts[i]);
-    Id<SyntaxNode> shown = shownValue(state, parts[i]);
-    if (isTextConstant(syntax)) {
-      values.push_back(borrowed(emitStringConstant(state, syntax.text, syntax.location)));
-    } else if (isIntegerType(state.context, typeOfPart(shown))) {
-      values.push_back(borrowed(lowerExpressionValue(state, shown).local));
-    } else if (kindOf(state, typeOfPart(parts[i])) == TypeKind::String) {
-      values.push_back(lowerExpression(state, parts[i], i + 1 >= noisyEnd));
-    } else {
-      values.push_back(temporary(lowerAsText(state, parts[i])));
-    }
-    pinTemporary(state, values.back());
-  }
-  unpinTemporariesTo(state, mark);
-  Id<IrLocal> result =
-      emitOperation(state, BuiltinOperation::Format, stringType, localsOf(values), location);
-  releaseTemporaries(state, values, location);
-  return temporary(result);
-}
-
 IrValue lowerName(LoweringState& state, Id<SyntaxNode> node, bool mayBorrow) {
   const NodeInfo& info = infoOf(state, node);
   if (info.resolution == NodeResolution::Constant) return lowerFoldedConstant(state, node);
@@ -565,6 +530,46 @@ std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNod
                          });
   }
   return parts;
+}
+
+IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
+                  SourceLocation location) {
+  if (parts.size() == 1 && isTextConstant(syntaxOf(state, parts[0]))) {
+    return borrowed(emitStringConstant(state, syntaxOf(state, parts[0]).text, location));
+  }
+  auto typeOfPart = [&state](Id<SyntaxNode> part) { return infoOf(state, part).type; };
+  if (parts.size() == 1 && kindOf(state, typeOfPart(parts[0])) == TypeKind::String) {
+    return temporary(lowerAsText(state, parts[0]));
+  }
+  // What others are made of may run a `to_text`, which could change the texts that wait.
+  auto isQuiet = [&](Id<SyntaxNode> part) {
+    return isTextConstant(syntaxOf(state, part)) ||
+           (isSideEffectFree(state, part) && (kindOf(state, typeOfPart(part)) == TypeKind::String ||
+                                              isIntegerType(state.context, typeOfPart(part))));
+  };
+  size_t noisyEnd = parts.size();  // behind the last part that is not quiet
+  while (noisyEnd > 0 && isQuiet(parts[noisyEnd - 1])) noisyEnd--;
+  int32_t mark = pinMark(state);
+  std::vector<IrValue> values;
+  for (size_t i = 0; i < parts.size(); i++) {
+    const SyntaxNode& syntax = syntaxOf(state, parts[i]);
+    Id<SyntaxNode> shown = shownValue(state, parts[i]);
+    if (isTextConstant(syntax)) {
+      values.push_back(borrowed(emitStringConstant(state, syntax.text, syntax.location)));
+    } else if (isIntegerType(state.context, typeOfPart(shown))) {
+      values.push_back(borrowed(lowerExpressionValue(state, shown).local));
+    } else if (kindOf(state, typeOfPart(parts[i])) == TypeKind::String) {
+      values.push_back(lowerExpression(state, parts[i], i + 1 >= noisyEnd));
+    } else {
+      values.push_back(temporary(lowerAsText(state, parts[i])));
+    }
+    pinTemporary(state, values.back());
+  }
+  unpinTemporariesTo(state, mark);
+  Id<IrLocal> result =
+      emitOperation(state, BuiltinOperation::Format, stringType, localsOf(values), location);
+  releaseTemporaries(state, values, location);
+  return temporary(result);
 }
 
 bool isTextConstant(const SyntaxNode& node) {

@@ -41,6 +41,9 @@ Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node);
 /// What makes up the text of `a + b + c` or a format string, from left to right. Other nodes stand
 /// for themselves.
 std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNode> node);
+/// One text of all parts, which are evaluated from left to right.
+IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
+                  SourceLocation location);
 /// A text that stands in the program, also as a part of a format string.
 bool isTextConstant(const SyntaxNode& node);
 /// Numbers and characters are appended to a text without a text of their own.

@@ -222,6 +222,15 @@ bool foldIntegerOperation(FoldState& state, Id<LirNode> id) {
     replaceBy(state, id, node.b);
     return true;
   }
+  if (const LirNode& compare = state.at(node.a);
+      node.kind == Xor && isNumber(node.b, 1) && compare.kind == IntCompare) {
+    node = {.kind = IntCompare,
+            .type = compare.type,
+            .code = int32_t(negatedCompare(compareCode(compare))),
+            .a = compare.a,
+            .b = compare.b};
+    return true;
+  }
   if ((isNumber(node.b, 0) || isNumber(node.a, 0)) && isAnyOf(node.kind, {Multiply, And})) {
     makeNodeConstant(state, id, 0);
     return true;

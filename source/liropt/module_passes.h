@@ -47,6 +47,8 @@ SideColumn<LirFunction, bool> findFrequentFunctions(LirOptimizer& optimizer);
 /// Lets functions work on the records of their callers instead of copies where nobody else can
 /// touch these meanwhile. Facts about parameters do not hold any more then.
 void shareRecordsWithCallers(LirOptimizer& optimizer);
+/// Spares new objects the zeros where the program writes all their fields at once.
+void leaveNewObjectsUnfilled(LirOptimizer& optimizer);
 
 /// Functions that generated code of the back ends calls, and that must stay as they are.
 bool isSpecialFunction(const LowIrModule& module, Id<LirFunction> function);

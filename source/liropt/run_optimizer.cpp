@@ -214,8 +214,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
   // New calls of these may come.
-  auto removeUnreachable = [&optimizer] {
-    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.sinePair});
+  Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
+  auto removeUnreachable = [&] {
+    removeUnreachableFunctions(optimizer,
+                               {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -243,7 +245,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve});
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
@@ -254,6 +256,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     setCurrentFunction(optimizer, function);
     finishFunction(optimizer, isFrequent[function] ? TextReads::All : TextReads::InLoops);
   }
+  leaveNewObjectsUnfilled(optimizer);
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
 }

@@ -113,4 +113,14 @@ Main:
             short.text += to_text(short.text[0]) if short.part(i) == "2" else "ü" if i == 3 else "."
             short.text += "+" if short.part(i) < "2" else to_text(char("ß")) if i % 2 == 0 else to_text(short.text[i])
         short.text = short.text + (":" if length(short.text) > 20 else ";")
+        short.text = short.text.slice(30, 34)
+        for i in range(60):
+            short.text = to_text(char(49 + i % 9)) + short.text
+        kept = short.text
+        short.text = short.part(5) + short.text
+        short.text = kept.slice(0, 2) + "ß" + short.text
+        short.text.insert(1, short.text)
+        short.text.insert(0, "|")
+        short.text = kept + short.text
+        print(short.text, length(short.text), length(kept))
         print(short.text + short.part(1) + short.text + short.part(2) + f"{short.text}{short.part(3)}{short.text}")
