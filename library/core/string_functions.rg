@@ -198,6 +198,18 @@ extend Runtime:
         to_byte = self.byte_offset(object, last)
         return Machine.text_at(self.counted_part(object, from_byte, to_byte - from_byte, last - first))
 
+    # Whether the slice would be the other text.
+    rt_string_part_equals(text=string, start=int, end=int, other=string) -> bool:
+        object = Machine.text_address(text)
+        count = Memory.load_i64(object + TextObject.count)
+        first = clamp(start, 0, count)
+        last = clamp(end, first, count)
+        if Memory.load_i64(object + TextObject.size) != count:
+            first = self.byte_offset(object, first)
+            last = self.byte_offset(object, last)
+        size = self.rt_string_byte_length(other)
+        return last - first == size and self.same_bytes(self.rt_string_data(text) + first, self.rt_string_data(other), size)
+
     # The blank, and the characters from the tab to the return.
     is_space(byte=int) -> bool:
         return byte == int(char(" ")) or byte >= int(char("\t")) and byte <= int(char("\r"))
@@ -259,6 +271,26 @@ extend Runtime:
 
     rt_string_insert_char(place=int, index=int, character=char, location=int):
         code = int(character)
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        if index == 0 and code < 0x80 and self.has_room(object, size):
+            self.put_letter_in_front(object, size, code)
+        else:
+            self.insert_character(place, index, code, location)
+
+    # Buffers with room have some for a whole word.
+    put_letter_in_front(object=int, size=int, code=int):
+        data = Memory.load_i64(object + TextObject.data)
+        if size < 8:
+            Memory.store_64(data + 1, Memory.load_i64(data))
+        else:
+            Memory.move_memory(data + 1, data, size + 1)
+        Memory.store_8(data, code)
+        Memory.store_64(object + TextObject.hash, 0)
+        Memory.store_64(object + TextObject.size, size + 1)
+        Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + 1)
+
+    insert_character(place=int, index=int, code=int, location=int):
         gap = self.open_gap(place, index, self.encoded_size(code), 1, location)
         self.write_character(gap, code)
 

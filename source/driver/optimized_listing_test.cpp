@@ -86,6 +86,8 @@ TEST(OptimizedListing, ShowsEachPass) {
        }},
       // One call for the sine and the cosine of an angle.
       {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      // Links go on to the next place as they are.
+      {"lifetimes", {{"Ring_turn", "= or i64", 2, 0}}},
       // Bytes that make a number are read at once.
       {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // Whoever asks whether a key is there need not search for its value.

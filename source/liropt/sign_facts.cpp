@@ -225,8 +225,9 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
     case LirOpKind::IntCompare:
     case LirOpKind::FloatCompare: return 2;
     case LirOpKind::ZeroExtend: {
+      int64_t own = isNonNegative(state, node.a, depth) ? boundOf(node.a) : -1;
       int bits = bitsOf(state.at(node.a).type);
-      return bits < 62 ? int64_t(1) << bits : -1;
+      return own >= 0 ? own : bits < 62 ? int64_t(1) << bits : -1;
     }
     case LirOpKind::And: return hasNumber && number >= 0 ? boundAbove(number) : -1;
     case LirOpKind::SignedRemainder:
@@ -545,11 +546,15 @@ bool implies(FactState& state, const Compare& known, const Compare& asked) {
           (asked.code == SignedLess && isNonNegative(state, known.b)));
 }
 
-/// Whether the value of the compare is an index that is never too large.
+/// Whether the value of the compare never reaches its limit, such as an index that is never too
+/// large.
 bool isAlwaysBelow(FactState& state, const Compare& asked, int block) {
-  if (asked.code != UnsignedLess || !state.isNumber(asked.b)) return false;
+  if ((asked.code != UnsignedLess && asked.code != SignedLess) || !state.isNumber(asked.b)) {
+    return false;
+  }
   int64_t bound = upperBound(state, asked.a, 0, block);
-  return bound >= 0 && bound <= state.number(asked.b) && isNonNegative(state, asked.a);
+  return bound >= 0 && bound <= state.number(asked.b) &&
+         (asked.code == SignedLess || isNonNegative(state, asked.a));
 }
 
 /// 1 when the compare holds at the start of the block, 0 when it does not, -1 when nobody knows.

@@ -244,6 +244,7 @@ Id<LirNode> ownListOf(const LirOptimizer& optimizer, Id<LirNode> address) {
 
 /// Whether both are elements of lists that do not share them.
 bool areInOtherLists(const LirOptimizer& optimizer, Id<LirNode> a, Id<LirNode> b) {
+  if (optimizer.known.loopChunk) return false;
   Id<LirNode> list = ownListOf(optimizer, a);
   Id<LirNode> other = list ? ownListOf(optimizer, b) : Id<LirNode>{};
   return other && list != other;
