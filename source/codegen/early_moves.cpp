@@ -139,14 +139,16 @@ bool reads(const FunctionPlan& plan, Id<LirNode> value, const PhiPlace& place) {
 }
 
 /// Whether the moves of the way can happen before the branch: of constants and registers to
-/// registers that neither the branch nor the other way reads.
+/// registers that neither the branch nor the other way reads, and that the branch does not need.
 bool canMoveEarly(const FunctionPlan& plan, int block, int way) {
   const std::vector<int>& ways = plan.shape.successors[size_t(block)];
   const RegisterSets& needed = plan.allocator.neededAtStart[size_t(ways[ways[0] == way ? 1 : 0])];
-  Id<LirNode> condition = plan.at(plan.module.blocks[plan.blocks()[size_t(block)]].nodes.back()).a;
+  Id<LirNode> branch = plan.module.blocks[plan.blocks()[size_t(block)]].nodes.back();
+  Id<LirNode> condition = plan.at(branch).a;
+  uint32_t destroyed = plan.allocator.clobbers[branch].registers;
   auto isFree = [&](const PhiPlace& place) {
     if (place.location.kind != LocationKind::Register) return false;
-    uint32_t registers = place.isFloat ? needed.floats : needed.integers;
+    uint32_t registers = place.isFloat ? needed.floats : needed.integers | destroyed;
     return (registers >> place.location.data & 1) == 0 && !reads(plan, condition, place);
   };
   PhiMoves phis = phiMoves(plan, plan.blocks()[size_t(way)],

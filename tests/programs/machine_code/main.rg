@@ -359,6 +359,27 @@ Reader:
         self.bytes[i + 2] += 1
         return b | u32(self.bytes[i])
 
+# So many values that the test at the end of a round needs a register for its memory, too.
+Crowd:
+    mixed(given=[int]) -> int:
+        s = 1
+        xs = [float]
+        ys = [int]
+        for round in range(3):
+            s += round
+            for i in given:
+                if s % 17 == 3:
+                    xs.push(float(s + s + s))
+                ys.push(i + s)
+                xs.push(float(i + 1))
+                xs.push(float(s))
+                s += i
+        for value in xs:
+            s = s * 31 + int(value)
+        for value in ys:
+            s = s * 31 + value
+        return s * 100 + length(xs)
+
 Main:
     on = true
     counted = 0
@@ -422,3 +443,8 @@ Main:
             sum += u32(reader.short(i) & 0xffff) + u32(reader.wide(i) & 0xffffffff) + u32(reader.long(i) >> 32)
         print(sum, reader.little(3), reader.big(3), reader.short(5), reader.long(7), reader.wide(30))
         print(reader.gap(2), reader.twice(3), reader.changed(4), reader.changed_before(4), reader.little(36), reader.big(35))
+        for size in range(3, 6):
+            given = [int]
+            for i in range(size):
+                given.push(i)
+            print(Crowd.mixed(given))
