@@ -105,6 +105,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
            {"Main_nearest", "select", 0, 2},
+           // Both ends of a range are one test.
+           {"Ranges_place", "icmp", 8, 4},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
