@@ -85,7 +85,10 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_columns", "intrinsic none fill", 0, 2},
        }},
       // One call for the sine and the cosine of an angle.
-      {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      {"arithmetic",
+       {{"Main_init", "rt_math_sine_pair", 0, 2},
+        {"Floats_turn", "rt_math_sine_pair", 0, 1},
+        {"Floats_turn", "rt_math_cos", 3, 1}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       // Letters of ASCII are told by their numbers.
