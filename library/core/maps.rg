@@ -326,11 +326,13 @@ extend Runtime:
         # into the caches, it had better be small.
         self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
 
-    # Notes the numbers of the entries, which are about to move, unless they follow one another.
+    # Notes the numbers of the entries, which are about to move, unless they follow one another, or no
+    # loop needs them: while a loop goes through a map to which it may add, it holds the map, too.
     keep_numbers(map=int, capacity=int):
         numbers = Memory.load_i64(map + MapObject.numbers)
         shift = self.rt_map_end(map) - Memory.load_i64(map + MapObject.count)
-        if self.rt_map_entry_number(map, Memory.load_u32(map + MapObject.first)) == shift:
+        is_walked = Memory.load_i64(map) != 1
+        if not is_walked or self.rt_map_entry_number(map, Memory.load_u32(map + MapObject.first)) == shift:
             self.rt_memory_free(numbers)
             numbers = 0
         else:

@@ -103,6 +103,7 @@ bool borrowVariable(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
     Id<IrLocal> source = irOperand(state.program, id, 0);
     if (!group.contains(source) && !isValueStable(state, source)) return false;
   }
+  if (!isWalkedInPeace(state, group.locals, range.nodes)) return false;
   for (Id<IrNode> id : group.copies) {
     state.program.nodes[id].kind = IrNodeKind::Copy;
     state.nodeMarks[id].isLoan = true;

@@ -282,7 +282,9 @@ bool elideRetain(Search& search, Id<IrNode> candidate, bool mayMerge = true) {
     if (!separate) return false;
   }
   collectChanges(state, flow.range, ChangeView::References);
-  if (!isKeptAlive(state, candidate, flow.range)) return false;
+  if (!isKeptAlive(state, candidate, flow.range) || !isWalkedInPeace(state, aliases, flow.range)) {
+    return false;
+  }
   IrNode& node = nodeOf(state, candidate);
   if (node.kind == IrNodeKind::CopyRetain) {
     node.kind = IrNodeKind::Copy;

@@ -141,6 +141,28 @@ bool isLocationKept(const ReferenceState& state, AbstractLocation location) {
   return number == nullptr || !testBit(state.changedLocations, *number);
 }
 
+bool isWalkedInPeace(ReferenceState& state, std::span<const Id<IrLocal>> locals,
+                     std::span<const Id<IrNode>> range) {
+  auto operation = [&](Id<IrNode> id) {
+    const IrNode& node = state.program.nodes[id];
+    return node.kind == IrNodeKind::Builtin ? std::optional(node.builtin) : std::nullopt;
+  };
+  auto walked = std::ranges::find_if(locals, [&](Id<IrLocal> local) {
+    return std::ranges::any_of(state.localUses[size_t(local.index)], [&](Id<IrNode> use) {
+      return operation(use) == BuiltinOperation::MapStart;
+    });
+  });
+  if (walked == locals.end()) return true;
+  Id<Type> map = currentLocalType(state, *walked);
+  std::vector<Id<IrNode>> nodes;
+  std::ranges::copy_if(range, std::back_inserter(nodes), [&](Id<IrNode> id) {
+    return operation(id) != BuiltinOperation::MapRemove ||
+           !hasPlainRelease(state, currentLocalType(state, irOperand(state.program, id, 0)));
+  });
+  collectChanges(state, nodes, ChangeView::References);
+  return isLocationKept(state, elementLocation(map)) && isLocationKept(state, shapeLocation(map));
+}
+
 bool areFieldsKept(const ReferenceState& state, Id<Type> type) {
   std::vector<AbstractLocation> locations = structFieldLocations(state, type);
   return std::all_of(locations.begin(), locations.end(),

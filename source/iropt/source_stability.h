@@ -14,6 +14,10 @@ void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes,
 
 /// Nothing there changes the place.
 bool isLocationKept(const ReferenceState& state, AbstractLocation location);
+/// Nothing in the range adds entries to a map while a loop goes through it by way of one of the
+/// locals. Otherwise the loop has to count as a holder of the map, which then numbers its entries.
+bool isWalkedInPeace(ReferenceState& state, std::span<const Id<IrLocal>> locals,
+                     std::span<const Id<IrNode>> range);
 /// The places inside a record value keep their references.
 bool areFieldsKept(const ReferenceState& state, Id<Type> type);
 /// No part of a value of the type is written, wherever it stands.

@@ -1,5 +1,7 @@
 # Maps with keys and values of every class, and the order in which they are walked.
 
+from walks import Walks
+
 Cell:
     public x = 0
     public name = ""
@@ -356,6 +358,7 @@ Main:
         Maps.put_back()
         Maps.give_back()
         Maps.make_last()
+        Walks().run()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))
         many = [string: int]
