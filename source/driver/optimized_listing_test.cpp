@@ -86,7 +86,7 @@ TEST(OptimizedListing, ShowsEachPass) {
        }},
       // One call for the sine and the cosine of an angle.
       {"arithmetic",
-       {{"Main_init", "rt_math_sine_pair", 0, 2},
+       {{"Main_init", "rt_math_sine_pair", 0, 3},
         {"Floats_turn", "rt_math_sine_pair", 0, 1},
         {"Floats_turn", "rt_math_cos", 3, 1}}},
       // Whoever asks whether a key is there need not search for its value.
