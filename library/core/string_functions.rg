@@ -198,6 +198,18 @@ extend Runtime:
         to_byte = self.byte_offset(object, last)
         return Machine.text_at(self.counted_part(object, from_byte, to_byte - from_byte, last - first))
 
+    # Whether the slice would be the other text.
+    rt_string_part_equals(text=string, start=int, end=int, other=string) -> bool:
+        object = Machine.text_address(text)
+        count = Memory.load_i64(object + TextObject.count)
+        first = clamp(start, 0, count)
+        last = clamp(end, first, count)
+        if Memory.load_i64(object + TextObject.size) != count:
+            first = self.byte_offset(object, first)
+            last = self.byte_offset(object, last)
+        size = self.rt_string_byte_length(other)
+        return last - first == size and self.same_bytes(self.rt_string_data(text) + first, self.rt_string_data(other), size)
+
     # The blank, and the characters from the tab to the return.
     is_space(byte=int) -> bool:
         return byte == int(char(" ")) or byte >= int(char("\t")) and byte <= int(char("\r"))

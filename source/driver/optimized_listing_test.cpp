@@ -89,6 +89,8 @@ TEST(OptimizedListing, ShowsEachPass) {
        {{"Main_init", "rt_math_sine_pair", 0, 3},
         {"Floats_turn", "rt_math_sine_pair", 0, 1},
         {"Floats_turn", "rt_math_cos", 3, 1}}},
+      // Links go on to the next place as they are.
+      {"lifetimes", {{"Ring_turn", "= or i64", 2, 0}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       // Letters of ASCII are told by their numbers.

@@ -77,6 +77,17 @@ Id<SyntaxNode> receiverNodeOf(const LoweringState& state, Id<SyntaxNode> call) {
   return syntaxOf(state, syntaxOf(state, call).childA).childA;
 }
 
+/// The operand of a comparison that is "text.slice(...)"; none when neither is.
+Id<SyntaxNode> sliceIn(const LoweringState& state, const SyntaxNode& comparison) {
+  for (Id<SyntaxNode> node : {comparison.childA, comparison.childB}) {
+    if (syntaxOf(state, node).kind == NodeKind::CallExpr &&
+        infoOf(state, node).builtin == Builtin::StringSlice) {
+      return node;
+    }
+  }
+  return {};
+}
+
 IrValue ownedIfCounted(const LoweringState& state, Id<IrLocal> result) {
   return {result, result && isCounted(state, result)};
 }
@@ -333,6 +344,37 @@ IrValue lowerBuiltinCall(LoweringState& state, Id<SyntaxNode> call) {
     if (row.method == method) return lowerMethodRow(state, call, row);
   }
   failCheck(joinTexts("the method '", builtinName(method), "' has no operation").c_str());
+}
+
+bool comparesSlice(const LoweringState& state, const SyntaxNode& comparison) {
+  Id<SyntaxNode> call = sliceIn(state, comparison);
+  if (!call) return false;
+  Id<SyntaxNode> other = call == comparison.childA ? comparison.childB : comparison.childA;
+  return kindOf(state, infoOf(state, other).type) == TypeKind::String &&
+         allSideEffectFree(state, argumentValueNodes(state, call)) &&
+         isSideEffectFree(state, receiverNodeOf(state, call)) && isSideEffectFree(state, other);
+}
+
+Id<IrLocal> lowerSliceComparison(LoweringState& state, const SyntaxNode& comparison) {
+  Id<SyntaxNode> call = sliceIn(state, comparison);
+  bool isFirst = call == comparison.childA;
+  int32_t mark = pinMark(state);
+  std::vector<IrValue> values;
+  auto add = [&](IrValue value) {
+    pinTemporary(state, value);
+    values.push_back(value);
+  };
+  if (!isFirst) add(lowerExpression(state, comparison.childA, true));
+  add(lowerExpression(state, receiverNodeOf(state, call), true));
+  for (Id<SyntaxNode> node : argumentValueNodes(state, call))
+    add(lowerExpressionAs(state, node, intType));
+  if (isFirst) add(lowerExpression(state, comparison.childB, true));
+  unpinTemporariesTo(state, mark);
+  if (!isFirst) std::ranges::rotate(values, values.begin() + 1);
+  Id<IrLocal> result = emitOperation(state, BuiltinOperation::StringPartEquals, boolType,
+                                     localsOf(values), comparison.location);
+  releaseTemporaries(state, values, comparison.location);
+  return result;
 }
 
 IrValue lowerBuiltinFunctionCall(LoweringState& state, Id<SyntaxNode> call) {

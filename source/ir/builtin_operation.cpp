@@ -28,6 +28,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringBytes, {.text = "string_bytes"}},
     {StringFind, {.text = "string_find"}},
     {StringSlice, {.text = "string_slice"}},
+    {StringPartEquals, {.text = "string_part_equals", .neverReleases = true}},
     {StringTrim, {.text = "string_trim"}},
     {StringToUpper, {.text = "string_to_upper"}},
     {StringToLower, {.text = "string_to_lower"}},

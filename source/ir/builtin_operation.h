@@ -28,6 +28,7 @@ enum class BuiltinOperation : uint8_t {
   StringBytes,         // string -> [u8] (owned)
   StringFind,          // string, string -> null(int)
   StringSlice,         // string, int, int -> string (owned)
+  StringPartEquals,    // string, int, int, string -> bool
   StringTrim,          // string -> string (owned)
   StringToUpper,       // string -> string (owned)
   StringToLower,       // string -> string (owned)

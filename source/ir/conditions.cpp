@@ -1,6 +1,7 @@
 #include "ir/conditions.h"
 
 #include "ir/analysis_state.h"
+#include "ir/builtin_calls.h"
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
@@ -254,6 +255,10 @@ Id<IrLocal> lowerComparison(LoweringState& state, Id<SyntaxNode> node) {
     Id<IrLocal> zero = emitIntConstant(state, intType, 0, location);
     releaseIfTemporary(state, text, location);
     return emitCompare(state, operatorOf(syntax.operation), length, zero, location);
+  }
+  if (isEquality(syntax.operation) && comparesSlice(state, syntax)) {
+    return negateIf(state, syntax.operation == TokenKind::NotEqual,
+                    lowerSliceComparison(state, syntax), location);
   }
   auto [left, right] = lowerOperands(state, syntax);
   Id<IrLocal> result =

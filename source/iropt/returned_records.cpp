@@ -69,9 +69,11 @@ bool findOrigin(const ReferenceState& state, Id<IrLocal> local, ReturnedRecord& 
         return bool(record.from.container);
       }
       case IrNodeKind::Builtin:
+        if (node.builtin != BuiltinOperation::MapGet && node.builtin != BuiltinOperation::ListGet) {
+          return false;
+        }
         record.from = entryOf(state, definition);
-        return node.builtin == BuiltinOperation::MapGet ||
-               node.builtin == BuiltinOperation::ListGet;
+        return true;
       default: return false;
     }
   }

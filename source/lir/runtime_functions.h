@@ -48,6 +48,7 @@ enum class RuntimeFunction : uint16_t {
   StringUtf16,
   StringFind,
   StringSlice,
+  StringPartEquals,
   StringTrim,
   StringToUpper,
   StringToLower,

@@ -228,6 +228,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
       [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);
   bool again = mergeEqualValues(optimizer);
   again |= mergeReadValues(optimizer);
+  runPass(optimizer, "keepWeakReferences", keepWeakReferences, simplify);
   runPass(optimizer, "pairSines", pairSines);
   runPass(optimizer, "decideBranches", decideBranches, simplify);
   again |= runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);

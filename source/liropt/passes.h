@@ -213,6 +213,8 @@ void layoutBlocks(LirOptimizer& optimizer);
 
 // --- Calls ---
 
+/// Uses weak references again where others are made to their objects.
+bool keepWeakReferences(LirOptimizer& optimizer);
 /// Lets one call give the sine and the cosine of an angle. Equal values must have one node.
 bool pairSines(LirOptimizer& optimizer);
 

@@ -379,6 +379,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
     case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
     case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
+    case Op::StringPartEquals:
+      return call(Run::StringPartEquals, {value(0), integer(1), integer(2), value(3)});
     case Op::StringTrim: return call(Run::StringTrim, {value(0)});
     case Op::StringToUpper: return call(Run::StringToUpper, {value(0)});
     case Op::StringToLower: return call(Run::StringToLower, {value(0)});

@@ -13,9 +13,11 @@ namespace {
 
 using enum LirValueType;
 
+/// No value of the program stands in the same place.
 Id<LirNode> loadGeneration(CodegenState& state, Id<LirNode> object) {
   LowIrModule& module = state.module;
-  Id<LirNode> generation = lirLoad(module, Int32, lirAddOffset(module, object, Object::generation));
+  Id<LirNode> generation =
+      lirTypedLoad(module, Int32, lirAddOffset(module, object, Object::generation));
   return lirNewNode(module, LirOpKind::ZeroExtend, Int64, generation);
 }
 

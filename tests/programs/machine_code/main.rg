@@ -307,6 +307,28 @@ Ways:
             sum = sum * 3 + state * 5 + last + before + self.kind(n)
         return sum
 
+# The smallest and the largest of three, of which one comes from the round before.
+Extremes:
+    least(before=[int], row=[int]) -> int:
+        for j in range(length(row) - 1):
+            row[j + 1] = min(row[j] + 1, before[j + 1] + 1, before[j] + (0 if before[j] == row[j] else 1))
+        return row[length(row) - 1]
+
+    # Not all of the same kind, and of short and unsigned numbers.
+    mixed(values=[int]) -> int:
+        a = 5
+        b = 9
+        c = u64(3)
+        d = i8(7)
+        seen = 0
+        for value in values:
+            a = max(min(a + 1, value), value - 3, seen)
+            b = max(b - 2, value, seen)
+            c = min(c + 1, u64(value), u64(value) * 3)
+            d = max(d - 1, i8(value % 100), i8(value % 7))
+            seen = min(a, b, value)
+        return a + b * 3 + int(c % 1000) * 5 + int(d) * 7 + seen * 11
+
 Main:
     on = true
     counted = 0
@@ -358,3 +380,6 @@ Main:
         for n in [0, -3, 70000]:
             print(self.elements(n, known[0], [1, 2, 3, 4, 5]), truths.columns(n, known, [1, 2, 3, 4, 5]))
         print(Ways().run([1, 15, 40, 30, 40, 7, 77, 50, 40, 12, 50, 40]), Ways().run([40, 40, 30, 30, 40, 3]))
+        row = [7, 0, 0, 0, 0, 0]
+        print(Extremes.least([3, 9, 4, -9223372036854775807, 5, 5], row), row)
+        print(Extremes.mixed([4, -3, 90, 12, -70, 8, 8, 15]), Extremes.mixed([9223372036854775800, 1]), Extremes.mixed([int]))

@@ -417,6 +417,8 @@ Main:
         print(self.first_repeat(grid), self.weigh(3, grid))
         empty = [int]
         print(self.first_repeat(empty), self.weigh(3, empty))
+        print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
+        print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
             grid.push(length(grid))
         print(length(grid), grid[24])
@@ -771,3 +773,29 @@ Main:
             values[at] = total % 11
             at += 1
         return total + at
+
+    # What waits for the last round comes last, where one operation takes all terms.
+    distance(a=[int], b=[int]) -> int:
+        row = [int]
+        for j in range(length(b) + 1):
+            row.push(j)
+        for i in range(length(a)):
+            corner = row[0]
+            row[0] = i + 1
+            for j in range(length(b)):
+                change = corner + (0 if a[i] == b[j] else 1)
+                corner = row[j + 1]
+                row[j + 1] = min(row[j] + 1, corner + 1, change)
+        return row[length(b)]
+
+    mixed(values=[int]) -> string:
+        low = 5
+        high = -5
+        wide = u64(3)
+        short = i8(7)
+        for value in values:
+            low = max(min(low + 2, value, 40), value - 9, -30)
+            high = min(max(high - 1, value, low), 25)
+            wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
+            short = min(short + 1, i8(value % 100), i8(90))
+        return f"{low} {high} {wide} {short}"

@@ -70,6 +70,11 @@ Table:
         self.rows[1] = row
         return row.name
 
+    last_first() -> string:
+        last = self.rows.pop()
+        self.rows[0] = last
+        return last.name
+
     several_places() -> string:
         text = ""
         row = self.rows[0]
@@ -114,6 +119,8 @@ Table:
         self.show(self.reversed())
         self.fill()
         self.show(self.taken_out())
+        self.fill()
+        self.show(self.last_first())
         self.fill()
         self.show(self.several_places())
         self.fill()

@@ -28,11 +28,27 @@ Parts:
                 cut.truncate(end)
                 if text.slice(start, end) != part or text[start] != letters[start] or spaced.trim() != part or cut.slice(start, 2000) != part:
                     return false
+                # A part that is only compared is not made.
+                piece = text.slice(start, end)
+                if piece != part or text.slice(start, end + 1) == part and end < 2000 or text.slice(end, start) == part and start < end:
+                    return false
                 if length(text.slice(start, end)) != end - start or length(spaced.trim()) != end - start or length(part.upper()) != end - start:
                     return false
                 if i % 100 == 0 and text.slice(end, 2000) != self.join(letters, end, 2000):
                     return false
         return true
+
+    # All parts of a short text, beyond its ends, too, against those that were made.
+    slices(text=string) -> int:
+        same = 0
+        for start in range(-2, length(text) + 3):
+            for end in range(-2, length(text) + 3):
+                part = text.slice(start, end)
+                for other in ["", "a", "é", text]:
+                    if (text.slice(start, end) == other) != (part == other) or part != text.slice(start, end):
+                        return -1
+                    same += 1 if text.slice(start, end) == other else 0
+        return same
 
     # Every letter changes its case alone, wherever it stands.
     cases() -> bool:
@@ -161,7 +177,7 @@ Main:
                 if (a < b) != Choice.is_before(a, b) or (a > b) != Choice.is_before(b, a):
                     print("wrong order", [a, b])
 
-        print(Parts.random(), Parts.cases())
+        print(Parts.random(), Parts.cases(), Parts.slices(""), Parts.slices("aéa"), Parts.slices("banana bandana"))
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
             print(length(text), length(text.bytes()), length(text.utf16()), [text])
