@@ -85,7 +85,10 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_columns", "intrinsic none fill", 0, 2},
        }},
       // One call for the sine and the cosine of an angle.
-      {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      {"arithmetic",
+       {{"Main_init", "rt_math_sine_pair", 0, 3},
+        {"Floats_turn", "rt_math_sine_pair", 0, 1},
+        {"Floats_turn", "rt_math_cos", 3, 1}}},
       // Links go on to the next place as they are.
       {"lifetimes", {{"Ring_turn", "= or i64", 2, 0}}},
       // Whoever asks whether a key is there need not search for its value.
