@@ -91,6 +91,8 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Floats_turn", "rt_math_cos", 3, 1}}},
       // Links go on to the next place as they are.
       {"lifetimes", {{"Ring_turn", "= or i64", 2, 0}}},
+      // Bytes that make a number are read at once.
+      {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       // Letters of ASCII are told by their numbers.

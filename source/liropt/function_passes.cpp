@@ -181,6 +181,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
     runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
   }
+  changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
   if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {

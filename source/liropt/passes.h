@@ -98,6 +98,8 @@ Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index);
 /// Takes what an earlier load or store left in place of a load.
 bool removeRedundantLoads(LirOptimizer& optimizer);
+/// Reads numbers at once that are put together from bytes.
+bool joinByteReads(LirOptimizer& optimizer);
 /// Takes what each round of a loop has stored in place of loads in the next one. Equal values must
 /// have one node.
 bool mergeStoredValues(LirOptimizer& optimizer);

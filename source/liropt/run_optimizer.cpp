@@ -54,6 +54,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
+                     .loopChunk = find(RuntimeFunction::LoopChunk),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
                      .sinePair = find(RuntimeFunction::MathSinePair),

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "lir/runtime_layout.h"
 #include "liropt/passes.h"
 
 namespace rung {
@@ -243,6 +244,26 @@ Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
   }
 }
 
+/// The list that this function has made and in whose elements the address lies; none for others.
+Id<LirNode> ownListOf(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
+    address = nodeAt(optimizer, address).a;
+  const LirNode& data = nodeAt(optimizer, address);
+  if (data.kind != LirOpKind::Load || !isMarked(data)) return {};
+  SplitAddress place = splitAddress(optimizer, data.a);
+  Id<LirFunction> maker = calleeFunction(optimizer, place.base);
+  bool isOwn = place.offset == ListObject::data && maker && optimizer.facts[maker].makesObject;
+  return isOwn ? place.base : Id<LirNode>{};
+}
+
+/// Whether both are elements of lists that do not share them.
+bool areInOtherLists(const LirOptimizer& optimizer, Id<LirNode> a, Id<LirNode> b) {
+  if (optimizer.known.loopChunk) return false;
+  Id<LirNode> list = ownListOf(optimizer, a);
+  Id<LirNode> other = list ? ownListOf(optimizer, b) : Id<LirNode>{};
+  return other && list != other;
+}
+
 /// Whether a value of the program at the address may be an element that stands in the buffer of a
 /// list. Who has the address of such an element keeps others from adding some.
 bool mayBeElement(const LirOptimizer& optimizer, Id<LirNode> address) {
@@ -323,7 +344,8 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
   if (toSlot && fromSlot) return toSlot == fromSlot;
   Id<LirNode> slot = toSlot ? toSlot : fromSlot;
-  return !slot || !optimizer.privateSlots.contains(slot);
+  if (slot) return !optimizer.privateSlots.contains(slot);
+  return !areInOtherLists(optimizer, to.base, from.base);
 }
 
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {

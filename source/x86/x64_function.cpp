@@ -45,6 +45,16 @@ void relaxFunction(X64Generator& generator, int64_t start) {
   }
 }
 
+/// Instructions hold 32 bits as a number with a sign.
+void signConstants(LowIrModule& module, const LirFunction& function) {
+  lirForEachNode(module, function, [&module](Id<LirNode> id) {
+    LirNode& node = module.nodes[id];
+    if (node.kind == LirOpKind::IntConstant && node.type == LirValueType::Int32) {
+      node.immediate = int32_t(node.immediate);
+    }
+  });
+}
+
 }  // namespace
 
 void generateFunction(X64Generator& generator, Id<LirFunction> function) {
@@ -54,6 +64,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   if (objectBytesOf(generator.module, function) > maximumObjectBytes) {
     return emitOverflowingFunction(emitter, generator.module, row);
   }
+  signConstants(generator.module, row);
   bool hasLoops = beginFunction(generator, function);
   bool isForeign = !generator.isWindows() && row.convention != LirCallConvention::Own;
   generator.frame.usesPlatformConvention = isForeign;

@@ -16,7 +16,8 @@ void loadInteger(X64Generator& generator, int reg, Id<LirNode> value) {
       if (node.kind == LirOpKind::SymbolAddress) {
         return emitLea(emitter, reg, {.symbol = node.symbol});
       }
-      return emitMovImm(emitter, reg, node.immediate);
+      return emitMovImm(emitter, reg,
+                        sizeOf(node.type) == 4 ? uint32_t(node.immediate) : node.immediate);
     case LocationKind::None:
     case LocationKind::Flags:
     case LocationKind::Address: failCheck("the value has no place");

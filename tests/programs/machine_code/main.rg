@@ -328,6 +328,36 @@ Extremes:
             d = max(d - 1, i8(value % 100), i8(value % 7))
             seen = min(a, b, value)
         return a + b * 3 + int(c % 1000) * 5 + int(d) * 7 + seen * 11
+# Numbers that are put together from bytes, in both orders and at odd places.
+Reader:
+    bytes = [u8]
+    at = 1
+    little(i=int) -> u32:
+        return u32(self.bytes[i]) | u32(self.bytes[i + 1]) << 8 | u32(self.bytes[i + 2]) << 16 | u32(self.bytes[i + 3]) << 24
+    big(i=int) -> u32:
+        return u32(self.bytes[i]) << 24 | u32(self.bytes[i + 1]) << 16 | u32(self.bytes[i + 2]) << 8 | u32(self.bytes[i + 3])
+    short(i=int) -> int:
+        return int(self.bytes[i]) + int(self.bytes[i + 1]) * 256
+    long(i=int) -> u64:
+        value = u64(0)
+        for k in range(8):
+            value = value | u64(self.bytes[i + k]) << u64(8 * k)
+        return value
+    wide(i=int) -> int:
+        return int(self.bytes[i + 3]) | int(self.bytes[i + 2]) << 8 | int(self.bytes[i + 1]) << 16 | int(self.bytes[i]) << 24
+    # No number: a byte is missing, comes twice, or changes on the way.
+    gap(i=int) -> u32:
+        return u32(self.bytes[i]) | u32(self.bytes[i + 2]) << 8 | u32(self.bytes[i + 1]) << 16 | u32(self.bytes[i + 3]) << 24
+    twice(i=int) -> u32:
+        return u32(self.bytes[i]) | u32(self.bytes[i]) << 8 | u32(self.bytes[i + 1]) << 16 | u32(self.bytes[i + 2]) << 24
+    changed(i=int) -> u32:
+        a = u32(self.bytes[i])
+        self.bytes[i + 1] += 1
+        return a | u32(self.bytes[i + 1]) << 8 | u32(self.bytes[i + 2]) << 16 | u32(self.bytes[i + 3]) << 24
+    changed_before(i=int) -> u32:
+        b = u32(self.bytes[i + 1]) << 8 | u32(self.bytes[i + 2]) << 16 | u32(self.bytes[i + 3]) << 24
+        self.bytes[i + 2] += 1
+        return b | u32(self.bytes[i])
 
 Main:
     on = true
@@ -383,3 +413,12 @@ Main:
         row = [7, 0, 0, 0, 0, 0]
         print(Extremes.least([3, 9, 4, -9223372036854775807, 5, 5], row), row)
         print(Extremes.mixed([4, -3, 90, 12, -70, 8, 8, 15]), Extremes.mixed([9223372036854775800, 1]), Extremes.mixed([int]))
+        reader = Reader()
+        for i in range(40):
+            reader.bytes.push(u8(i * 37 + 200 & 255))
+        sum = u32(0)
+        for i in range(0, 29):
+            sum = sum * 31 + reader.little(i) ^ reader.big(i + 1)
+            sum += u32(reader.short(i) & 0xffff) + u32(reader.wide(i) & 0xffffffff) + u32(reader.long(i) >> 32)
+        print(sum, reader.little(3), reader.big(3), reader.short(5), reader.long(7), reader.wide(30))
+        print(reader.gap(2), reader.twice(3), reader.changed(4), reader.changed_before(4), reader.little(36), reader.big(35))
