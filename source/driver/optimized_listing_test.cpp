@@ -85,7 +85,10 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_columns", "intrinsic none fill", 0, 2},
        }},
       // One call for the sine and the cosine of an angle.
-      {"arithmetic", {{"Main_init", "rt_math_sine_pair", 0, 2}}},
+      {"arithmetic",
+       {{"Main_init", "rt_math_sine_pair", 0, 3},
+        {"Floats_turn", "rt_math_sine_pair", 0, 1},
+        {"Floats_turn", "rt_math_cos", 3, 1}}},
       // Links go on to the next place as they are.
       {"lifetimes", {{"Ring_turn", "= or i64", 2, 0}}},
       // Bytes that make a number are read at once.
@@ -107,6 +110,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_limited", "branch", 4, 2},
            {"Main_halves", "branch", 5, 2},
            {"Main_nearest", "select", 0, 2},
+           // Both ends of a range are one test.
+           {"Ranges_place", "icmp", 8, 4},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},

@@ -51,6 +51,37 @@ std::optional<InnerTest> matchInnerTest(LirOptimizer& optimizer, Id<LirBlock> bl
   return InnerTest{choice, bound};
 }
 
+bool areEndsOfRange(const CompareBound& low, const CompareBound& high) {
+  return low.value && high.value == low.value && high.isSigned == low.isSigned &&
+         high.limit >= low.limit && (low.isSigned || low.limit >= 0);
+}
+
+/// Makes one test of "x >= low" and "x <= high" where both are asked at once.
+bool mergeBothTests(LirOptimizer& optimizer, Id<LirNode> id, SingleUses& singleUses) {
+  const LirNode& both = nodeAt(optimizer, id);
+  if (both.kind != LirOpKind::And || both.type != LirValueType::Int8 ||
+      resolveValue(optimizer, both.a) != both.a || resolveValue(optimizer, both.b) != both.b) {
+    return false;
+  }
+  for (auto [lower, upper] : {std::pair{both.a, both.b}, {both.b, both.a}}) {
+    CompareBound low = lowerBoundOf(optimizer, lower);
+    CompareBound high = upperBoundOf(optimizer, upper);
+    if (!areEndsOfRange(low, high) || !singleUses.contains(lower)) continue;
+    LirValueType type = nodeAt(optimizer, low.value).type;
+    Id<LirNode> start = makeIntConstant(optimizer, type, low.limit);
+    Id<LirNode> width = makeIntConstant(optimizer, type, subtractWrapping(high.limit, low.limit));
+    LirNode& distance = nodeAt(optimizer, lower);
+    distance = {.kind = LirOpKind::Subtract, .type = type, .a = low.value, .b = start};
+    LirNode& test = nodeAt(optimizer, id);
+    test.kind = LirOpKind::IntCompare;
+    test.code = int32_t(LirCompareCode::UnsignedLessOrEqual);
+    test.a = lower;
+    test.b = width;
+    return true;
+  }
+  return false;
+}
+
 /// Makes one test of "x >= low" and, behind it, "x <= high".
 bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& singleUses) {
   LowIrModule& module = optimizer.module;
@@ -62,10 +93,7 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
       matchInnerTest(optimizer, outer.whenTrue, outer.whenFalse, singleUses);
   if (!inner) return false;
   const CompareBound& high = inner->bound;
-  if (high.value != low.value || high.isSigned != low.isSigned || high.limit < low.limit ||
-      (!low.isSigned && low.limit < 0)) {
-    return false;
-  }
+  if (!areEndsOfRange(low, high)) return false;
   for (Id<LirNode> phi : lirBlockPhis(module, outer.whenFalse)) {
     const LirNode& node = nodeAt(optimizer, phi);
     if (resolveValue(optimizer, lirPhiValueFor(module, node, block)) !=
@@ -309,6 +337,8 @@ bool mergeRangeChecks(LirOptimizer& optimizer) {
   bool changed = false;
   SingleUses singleUses(optimizer);
   for (Id<LirBlock> block : optimizer.graph.blocks) {
+    for (Id<LirNode> node : nodesOf(optimizer, block))
+      changed |= mergeBothTests(optimizer, node, singleUses);
     changed |= mergeRangeCheck(optimizer, block, singleUses);
   }
   if (changed) removeUnreachableBlocks(optimizer);

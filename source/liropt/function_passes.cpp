@@ -166,6 +166,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);
       simplifyToFixpoint(optimizer);
+      // The copies say more plainly where a counter ends.
+      runPass(optimizer, "applySignFacts", applySignFacts);
       runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     }
     if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {

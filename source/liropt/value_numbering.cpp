@@ -34,23 +34,37 @@ std::span<const Id<LirNode>> textReadOperands(const LirOptimizer& optimizer, Id<
 
 using ValueTable = Map<uint64_t, std::vector<Id<LirNode>>>;
 
+/// Calls of these give the same for the same number, and change nothing.
+bool isSineCall(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee && (callee == optimizer.known.sine || callee == optimizer.known.cosine);
+}
+
 /// Numbers the values of a block and returns the keys under which it entered new ones.
 std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> block,
                                         ValueTable& table, bool sharesConstants) {
   std::vector<uint64_t> added;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
     resolveOperands(optimizer, id);
+    bool isSine = isSineCall(optimizer, id);
     bool readsText = isTextRead(optimizer, id);
-    if (!readsText &&
+    if (!readsText && !isSine &&
         (!isNumberable(optimizer, id) || (!sharesConstants && isIntConstant(optimizer, id)))) {
       continue;
     }
     const LirNode& node = nodeAt(optimizer, id);
     std::span<const Id<LirNode>> read;
     if (readsText) read = textReadOperands(optimizer, id);
-    uint64_t key = readsText ? hashKeys(node.symbol, read[0], read[1]) : operationHash(node);
+    if (isSine) read = lirOperands(optimizer.module, node);
+    uint64_t key = readsText ? hashKeys(node.symbol, read[0], read[1])
+                   : isSine  ? hashKeys(node.symbol, read[0])
+                             : operationHash(node);
     std::vector<Id<LirNode>>& known = table[key];
     auto same = std::find_if(known.begin(), known.end(), [&](Id<LirNode> other) {
+      if (isSine) {
+        return calleeFunction(optimizer, other) == calleeFunction(optimizer, id) &&
+               std::ranges::equal(read, lirOperands(optimizer.module, nodeAt(optimizer, other)));
+      }
       if (!readsText) return sameOperation(node, nodeAt(optimizer, other));
       return isTextRead(optimizer, other) &&
              std::ranges::equal(read, textReadOperands(optimizer, other));

@@ -14,6 +14,15 @@ Signed:
         print(a / b, a % b, a >> b, a > b, a ** b)
 
 Floats:
+    # Each place could be missing, and the program end there.
+    turn(angle=float, places=[float]) -> [float]:
+        places[0] = cos(angle)
+        places[1] = -sin(angle)
+        if angle > 1.0:
+            places[2] = sin(angle)
+        places[3] = cos(angle + places[1]) + cos(angle)
+        return places
+
     show(a=float, b=float):
         print(a + b, a - b, a * b, a / b, a // b, a % b, a ** b, -a)
         print(a == b, a != b, a < b, a <= b, a > b, a >= b)
@@ -151,6 +160,9 @@ Main:
         print(sin(7.977912), cos(6.311303), tan(7.960657), exp(1.352346), log(2.503953), atan2(9.883545, 3.0), 3.483789 ** 2.3)
         for x in [0.001, 0.7, 2.5, 700.25, 123456789.0]:
             print(sin(x), cos(x), tan(x), exp(x - 3.0), log(x), atan2(x, -2.0), atan2(-1.0, x), x ** 0.3, x ** -7.1)
+
+        for x in [0.0, -0.0, 0.5, 2.5, 1e300, 0.0 / 0.0]:
+            print(Floats.turn(x, [0.0, 0.0, 0.0, 0.0]))
 
         edges = [7, -7, 1, -1, 1000000007, -1000000007, 9223372036854775807, least, 3]
         for divisor in edges:

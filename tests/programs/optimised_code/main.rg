@@ -241,6 +241,35 @@ Marker:
             return 2
         return 0
 
+# Ranges up to the ends of their types, as one test each.
+Ranges:
+    place(number=int) -> int:
+        match number:
+            case -5..3:
+                return 1
+            case 9223372036854775800..9223372036854775807:
+                return 2
+            case 4..4, 60..70:
+                return 3
+            case _:
+                return 0
+
+    bits(number=int) -> int:
+        small = u8(number)
+        signed = i8(number)
+        inner = small >= 250 and small <= 255
+        outer = signed >= -128 and signed < -126
+        none = signed > 5 and signed < 5
+        return (1 if inner else 0) + (2 if outer else 0) + (4 if none else 0)
+
+    all() -> [int]:
+        found = [int]
+        for number in [-6, -5, 0, 3, 4, 5, 59, 60, 70, 71, 9223372036854775799, 9223372036854775800, 9223372036854775807, -9223372036854775807]:
+            found.push(self.place(number) * 10 + self.bits(number))
+        for number in [127, 128, 129, 130, 249, 250, 255]:
+            found.push(self.bits(number))
+        return found
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -394,6 +423,7 @@ Main:
         return at
 
     init(args=[string]):
+        print(Ranges.all())
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
         print(self.name(-1), self.name(9223372036854775807))
