@@ -87,7 +87,7 @@ bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
 Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
   if (branch.kind != LirOpKind::Branch) return {};
   Id<LirBlock> start = plan.redirects[branch.target];
-  if (!plan.isInnermostHeader[start] || plan.blockOffsets[start] < 0) return {};
+  if (plan.loopDepth[start] == 0 || plan.blockOffsets[start] < 0) return {};
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[start].nodes;
   bool onlyTests = plan.at(nodes.back()).kind == LirOpKind::ConditionalBranch &&
                    std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
