@@ -84,7 +84,7 @@ bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
          where == LocationKind::Flags;
 }
 
-Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
+Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
   if (branch.kind != LirOpKind::Branch) return {};
   Id<LirBlock> start = plan.redirects[branch.target];
   if (!plan.isInnermostHeader[start] || plan.blockOffsets[start] < 0) return {};
@@ -95,7 +95,7 @@ Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
                             plan.locations[id].kind == LocationKind::Constant ||
                             isLeftToUsers(plan, id);
                    });
-  return onlyTests ? nodes.back() : Id<LirNode>{};
+  return onlyTests ? start : Id<LirBlock>{};
 }
 
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function) {

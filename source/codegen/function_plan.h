@@ -138,7 +138,7 @@ struct FunctionPlan {
   SideColumn<LirBlock, Id<LirBlock>> redirects{};  // where a block that only leads on leads to
   // The way behind a branch of which the moves happen before it; see `findEarlyWays`.
   SideColumn<LirBlock, Id<LirBlock>> earlyWays{};
-  SideColumn<LirBlock, int64_t> blockOffsets{};    // -1: no code yet
+  SideColumn<LirBlock, int64_t> blockOffsets{};  // -1: no code yet
   SideColumn<LirBlock, int32_t> loopDepth{};
   SideColumn<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
@@ -177,10 +177,9 @@ void threadJumps(FunctionPlan& plan);
 /// Whether the users of the value compute it, or there are none.
 bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
 
-/// The branch at the end of an inner loop's first block when that only decides whether to go on,
-/// and the given one leads back there: the end of the loop then decides it, too, so that each round
-/// takes one jump.
-Id<LirNode> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
+/// The first block of an inner loop when that only decides whether to go on, and the branch leads
+/// back there: the end of the loop then decides it, too, so that each round takes one jump.
+Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
 
 /// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs
 /// where one starts, `select` for each node, `trap` behind a block that does not end in a jump.
@@ -202,7 +201,10 @@ void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select se
       select(nodes[at]);
     }
     if (!nodes.empty()) {
-      if (Id<LirNode> test = repeatedTest(plan, plan.at(nodes.back()))) select(test);
+      if (Id<LirBlock> test = repeatedTest(plan, plan.at(nodes.back()))) {
+        plan.currentBlock = test;
+        select(plan.module.blocks[test].nodes.back());
+      }
     }
     if (nodes.empty() || !isTerminator(plan.at(nodes.back()).kind)) trap();
   }

@@ -197,7 +197,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;
   simplifyToFixpoint(optimizer);
-  runPass(optimizer, "separateNextCounters", separateNextCounters);
+  // Where it was done before, the first copy is left without users.
+  if (runPass(optimizer, "separateNextCounters", separateNextCounters)) removeDeadNodes(optimizer);
   runPass(optimizer, "orderSums", orderSums);
   runPass(optimizer, "reloadForSearches", reloadForSearches);
   runPass(optimizer, "splitPlainTests", splitPlainTests);
