@@ -174,6 +174,15 @@ struct PlainLoop {
   Id<LirBlock> slow{};  // follows the header for letters that take a call; leads back to the loop
 };
 
+/// Whether the header can run twice in one round: the copy of the loop begins with it once more.
+bool canRepeat(const LirOptimizer& optimizer, Id<LirBlock> header) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[header].nodes;
+  return std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> id) {
+    LirOpKind kind = nodeAt(optimizer, id).kind;
+    return kind == LirOpKind::Phi || kind == LirOpKind::Load || isNumberable(optimizer, id);
+  });
+}
+
 std::optional<PlainLoop> matchPlainLoop(LirOptimizer& optimizer, const NaturalLoop& natural) {
   const BlockGraph& graph = optimizer.graph;
   if (natural.blocks.size() > maximumLoopBlocks) return {};
@@ -187,7 +196,7 @@ std::optional<PlainLoop> matchPlainLoop(LirOptimizer& optimizer, const NaturalLo
   const LirNode& test = nodeAt(optimizer, nodeAt(optimizer, choice).a);
   if (test.kind != LirOpKind::IntCompare || compareCode(test) != LirCompareCode::UnsignedLess ||
       !countOfPlainText(optimizer, test.b) || !isInLoop(natural, slow) ||
-      graph.predecessors[size_t(slow)].size() != 1) {
+      graph.predecessors[size_t(slow)].size() != 1 || !canRepeat(optimizer, loop.header)) {
     return {};
   }
   markNodes(optimizer, natural);

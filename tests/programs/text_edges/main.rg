@@ -80,6 +80,15 @@ Reader:
             i += 1
         return sum * 1000 + i + int(last)
 
+    # Counts a step before it reads a letter.
+    count(text=string, counts=[int]) -> int:
+        i = 0
+        while true:
+            counts[0] += 1
+            if text[i] == text[1]:
+                return counts[0]
+            i += 1
+
     # Steps back, too.
     back(text=string) -> string:
         result = ""
@@ -269,6 +278,8 @@ Main:
                             print("wrong pieces", [line], parts)
                         if last < length(text):
                             grown += to_text(text[last])
+        counts = [0]
+        print(Reader.count("abab", counts), Reader.count("äöüäö", counts), counts)
         rows = [[0, 1, 2], [1, 2, 0], [2, 0, 1]]
         for piece in ["", "a", "abab", "xbza", "äbc", "abcäöüabc", "xxxx", "zzx", "cabcabcabcabc"]:
             print(Reader.find(char("c"), piece), Reader.find(char("ö"), piece), Reader.back(text), Reader.grow(text), Reader.states(text, rows))
