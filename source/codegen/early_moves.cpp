@@ -131,9 +131,11 @@ EarlyState newState(FunctionPlan& plan) {
 
 /// Whether somebody who computes the value reads the register.
 bool reads(const FunctionPlan& plan, Id<LirNode> value, const PhiPlace& place) {
-  if (plan.locations[value] == place.location && isFloatNode(plan.at(value)) == place.isFloat) {
-    return true;
+  ValueLocation location = plan.locations[value];
+  if (location.kind == LocationKind::Result) {
+    location = {LocationKind::Register, place.isFloat ? 0 : plan.machine.resultRegister};
   }
+  if (location == place.location && isFloatNode(plan.at(value)) == place.isFloat) return true;
   return std::ranges::any_of(plan.allocator.ties[value],
                              [&](Id<LirNode> tied) { return tied && reads(plan, tied, place); });
 }
