@@ -82,6 +82,17 @@ Values:
             sum += self.products(n * 15, small * 17, middle * 9, depth - 1) * 31 + n * 257
         return sum - int(middle) * -31
 
+    # The end of the second loop gives the next round its number, also behind a list that grew.
+    multiply(by=int, digits=[int]):
+        carry = 0
+        for i in range(length(digits)):
+            product = digits[i] * by + carry
+            digits[i] = product % 10
+            carry = product / 10
+        while carry > 0:
+            digits.push(carry % 10)
+            carry /= 10
+
     half(value=float, times=int) -> float:
         if times != 0:
             return self.half(value, times - 1) / 2.0
@@ -405,6 +416,10 @@ Main:
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
         print(Values().products(3, 4, 5, 0), Values().products(-7, 200, 4000000000, 3))
+        digits = [1]
+        for n in range(2, 30):
+            Values().multiply(n, digits)
+        print(digits)
         for n in [0, 0x80, 0x100, 0x1ff, -1]:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
