@@ -109,7 +109,9 @@ void moveConstants(EarlyState& state, int from, int way) {
   std::vector<Id<LirNode>>& nodes = module.blocks[blocks[size_t(from)]].nodes;
   EarlyConstant early{.way = blocks[size_t(way)],
                       .target = blocks[size_t(state.plan.shape.successors[size_t(way)][0])]};
-  for (Id<LirNode> phi : lirBlockPhis(module, early.target)) {
+  // The constants may come into the block of the phis itself.
+  std::span<const Id<LirNode>> phis = lirBlockPhis(module, early.target);
+  for (Id<LirNode> phi : std::vector(phis.begin(), phis.end())) {
     Id<LirNode> constant = lirPhiValueFor(module, module.nodes[phi], early.way);
     if (module.nodes[constant].kind != LirOpKind::IntConstant) continue;
     early.phi = phi;
