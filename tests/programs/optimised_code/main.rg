@@ -448,6 +448,7 @@ Main:
         empty = [int]
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
+        print(self.cleared(3, [51, 37, 47, 54]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
             grid.push(length(grid))
@@ -829,3 +830,17 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # A constant for the next round comes from the block that it goes to.
+    cleared(rounds=int, rows=[int]) -> string:
+        most = 2
+        least = 10
+        bits = 0
+        for _ in range(rounds):
+            for j in range(length(rows) - 1):
+                x = rows[j]
+                y = rows[j + 1]
+                bits = bits ^ x ^ y
+                most = max((least if least <= x else x), x)
+                rows[j + 1] = 0
+        return f"{most} {least} {bits} {rows}"
