@@ -25,8 +25,10 @@ WaysOn waysOnFrom(const LowIrModule& module, const std::vector<Id<LirNode>>& nod
 
 /// Whether the value grows or falls by the same number in each round of a loop.
 bool isCounter(const LowIrModule& module, Id<LirNode> value) {
-  return module.nodes[value].kind == LirOpKind::Phi &&
-         std::ranges::any_of(lirOperands(module, module.nodes[value]), [&](Id<LirNode> way) {
+  constexpr size_t maximumWays = 8;
+  std::span<const Id<LirNode>> ways = lirOperands(module, module.nodes[value]);
+  return module.nodes[value].kind == LirOpKind::Phi && ways.size() <= maximumWays &&
+         std::ranges::any_of(ways, [&](Id<LirNode> way) {
            const LirNode& next = module.nodes[way];
            return next.kind == LirOpKind::Add && next.a == value &&
                   module.nodes[next.b].kind == LirOpKind::IntConstant;

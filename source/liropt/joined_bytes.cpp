@@ -9,6 +9,7 @@ namespace {
 
 constexpr size_t maximumBytes = 8;
 constexpr int maximumNodes = 100;  // from the first byte to the sum
+constexpr int maximumDepth = 16;   // of the sum
 
 /// An address without the constants in it.
 struct PlainAddress {
@@ -46,17 +47,22 @@ struct JoinState {
 };
 
 /// Finds the bytes of which the value consists. False when there is anything else in it.
-bool readBytes(JoinState& state, Id<LirNode> value, int64_t shift, bool isRoot = false) {
+bool readBytes(JoinState& state, Id<LirNode> value, int64_t shift, int depth = 0) {
   LirOptimizer& optimizer = state.optimizer;
   const LirNode& node = nodeAt(optimizer, value);
-  if (node.type != state.type || !(isRoot || state.uses.contains(value))) return false;
+  if (node.type != state.type || depth == maximumDepth ||
+      !(depth == 0 || state.uses.contains(value))) {
+    return false;
+  }
   switch (node.kind) {
     case LirOpKind::Or:
     case LirOpKind::Xor:
-    case LirOpKind::Add: return readBytes(state, node.a, shift) && readBytes(state, node.b, shift);
+    case LirOpKind::Add:
+      return readBytes(state, node.a, shift, depth + 1) &&
+             readBytes(state, node.b, shift, depth + 1);
     case LirOpKind::ShiftLeft:
       return isIntConstant(optimizer, node.b) &&
-             readBytes(state, node.a, shift + signedConstant(optimizer, node.b));
+             readBytes(state, node.a, shift + signedConstant(optimizer, node.b), depth + 1);
     case LirOpKind::ZeroExtend: {
       const LirNode& load = nodeAt(optimizer, node.a);
       if (load.kind != LirOpKind::Load || load.type != LirValueType::Int8 ||
@@ -141,7 +147,7 @@ std::vector<Id<LirNode>> joinBytes(JoinState& state, int block, size_t index) {
     return {};
   state.type = sum.type;
   state.reads.clear();
-  if (!readBytes(state, id, 0, true)) return {};
+  if (!readBytes(state, id, 0)) return {};
   size_t count = state.reads.size();
   if (count != 2 && count != 4 && count != 8) return {};
   int64_t direction = findDirection(state.reads);
