@@ -29,7 +29,7 @@ struct Candidate {
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
   bool isFloat = false;
   bool avoidsGuarded = false;
-  bool isConstant = false;  // worth a register only when it is that of a phi
+  bool isConstant = false;  // only phis read it: worth no register but that of the phi
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
   std::vector<int> separations;  // candidates whose register would cost one
@@ -76,7 +76,7 @@ class PlacedRanges {
   std::vector<std::vector<LiveRange>> pieces_;  // none is empty
 };
 
-/// Whether the value is a constant that stands ready for a phi.
+/// Whether the value is a constant that stands ready, perhaps for a phi.
 bool readsConstant(const LowIrModule& module, const LirNode& node) {
   return node.kind == LirOpKind::BitCast && module.nodes[node.a].kind == LirOpKind::IntConstant &&
          !isFloat(node.type);
@@ -378,6 +378,7 @@ void collectRanges(AllocationState& state) {
         bool isFolded = node.kind == LirOpKind::Load && state.allocator.ties[id][0];
         forEachCandidateRead(state, node, [&](Candidate& candidate) {
           if (!isFolded) candidate.weight += weight;
+          candidate.isConstant = false;
           read(candidate, int(block), at);
         });
         collectOperation(state, id, at, weight);
