@@ -109,6 +109,7 @@ struct AllocationState {
   std::vector<std::vector<int>> clobberPoints{};
   std::vector<PlacedRanges> occupied[2]{};  // by class and register
   std::vector<int> blockStarts{};           // positions
+  bool prefersBrief = false;                // see `priorityOf`
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -616,10 +617,10 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
 
 /// Who has the largest one chooses first. Of values that are used as often, that is one that lives
 /// for a moment only: it hands its register on at once.
-int64_t priorityOf(const Candidate& candidate) {
+int64_t priorityOf(const Candidate& candidate, bool prefersBrief) {
   constexpr int moment = 16;
   const LiveRange& range = candidate.ranges.front();
-  bool isBrief = candidate.ranges.size() == 1 && range.end - range.start <= moment;
+  bool isBrief = prefersBrief && candidate.ranges.size() == 1 && range.end - range.start <= moment;
   return std::min(candidate.weight + (isBrief ? candidate.weight / 8 : 0), maximumWeight);
 }
 
@@ -632,7 +633,7 @@ void chooseRegisters(AllocationState& state) {
     Candidate& candidate = state.candidates[i];
     candidate.result = noRegister;
     if (candidate.root == int(i) && !candidate.isConstant) {
-      order.emplace_back(maximumWeight - priorityOf(candidate), int(i));
+      order.emplace_back(maximumWeight - priorityOf(candidate, state.prefersBrief), int(i));
     }
   }
   std::sort(order.begin(), order.end());
@@ -643,6 +644,30 @@ void chooseRegisters(AllocationState& state) {
     PlacedRanges& placed = state.occupied[candidate.isFloat][size_t(candidate.result)];
     for (const LiveRange& range : candidate.ranges) placed.add(range);
   }
+}
+
+/// How often the function uses memory for want of registers.
+int64_t weightInMemory(const AllocationState& state) {
+  int64_t weight = 0;
+  for (size_t i = 0; i < state.candidates.size(); i++) {
+    const Candidate& candidate = state.candidates[i];
+    bool isInMemory =
+        candidate.root == int(i) && !candidate.isConstant && candidate.result == noRegister;
+    if (isInMemory) weight += std::min(candidate.weight, maximumWeight);
+  }
+  return weight;
+}
+
+/// Brief values come first only where that saves accesses to memory: it costs moves elsewhere.
+void chooseOrder(AllocationState& state) {
+  chooseRegisters(state);
+  int64_t weight = weightInMemory(state);
+  if (weight == 0) return;
+  state.prefersBrief = true;
+  chooseRegisters(state);
+  if (weightInMemory(state) < weight) return;
+  state.prefersBrief = false;
+  chooseRegisters(state);
 }
 
 size_t registerCount(const RegisterLists& lists) {
@@ -727,6 +752,21 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
+/// Whether every way around the loop leads through one of the blocks with calls. `silentIn` has the
+/// header of the last loop in which a block was reached without one.
+bool callsEachRound(const NaturalLoop& loop, const BlockEdges& successors,
+                    const std::vector<uint8_t>& calls, std::vector<int>& silentIn) {
+  silentIn[size_t(loop.header)] = loop.header;
+  for (int block : loop.blocks) {
+    if (silentIn[size_t(block)] != loop.header || calls[size_t(block)] != 0) continue;
+    for (int successor : successors[size_t(block)]) {
+      if (successor == loop.header) return false;
+      silentIn[size_t(successor)] = loop.header;
+    }
+  }
+  return true;
+}
+
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
@@ -750,9 +790,9 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
   std::vector<uint8_t> callsItself = findOwnCalls(module, function);
+  std::vector<int> silentIn(count, -1);
   for (const NaturalLoop& loop : loops) {
-    bool isQuiet = std::ranges::none_of(
-        loop.blocks, [&callsItself](int block) { return callsItself[size_t(block)] != 0; });
+    bool isQuiet = !callsEachRound(loop, shape.successors, callsItself, silentIn);
     for (int block : loop.blocks) {
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;
@@ -808,7 +848,7 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   collectHints(state);
   for (Id<LirNode> node : candidates) allocator.candidateIndex[node] = -1;
   collectClobberPoints(state);
-  chooseRegisters(state);
+  chooseOrder(state);
   bool isSettled = registers.guardedIntegers.empty();
   for (int attempt = 1; !isSettled && attempt < maximumAttempts; attempt++) {
     updateClobbers(resultOf(state));
