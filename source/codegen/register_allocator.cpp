@@ -752,21 +752,6 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
-/// Whether every way around the loop leads through one of the blocks with calls. `silentIn` has the
-/// header of the last loop in which a block was reached without one.
-bool callsEachRound(const NaturalLoop& loop, const BlockEdges& successors,
-                    const std::vector<uint8_t>& calls, std::vector<int>& silentIn) {
-  silentIn[size_t(loop.header)] = loop.header;
-  for (int block : loop.blocks) {
-    if (silentIn[size_t(block)] != loop.header || calls[size_t(block)] != 0) continue;
-    for (int successor : successors[size_t(block)]) {
-      if (successor == loop.header) return false;
-      silentIn[size_t(successor)] = loop.header;
-    }
-  }
-  return true;
-}
-
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
@@ -790,9 +775,9 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
   std::vector<uint8_t> callsItself = findOwnCalls(module, function);
-  std::vector<int> silentIn(count, -1);
   for (const NaturalLoop& loop : loops) {
-    bool isQuiet = !callsEachRound(loop, shape.successors, callsItself, silentIn);
+    bool isQuiet = std::ranges::none_of(
+        loop.blocks, [&callsItself](int block) { return callsItself[size_t(block)] != 0; });
     for (int block : loop.blocks) {
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;

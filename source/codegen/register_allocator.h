@@ -78,8 +78,8 @@ void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> funct
 struct FunctionShape {
   BlockEdges successors;
   std::vector<int> loopDepth;
-  /// The same without the loops that call the function itself in each round: their rounds are not
-  /// more than its calls.
+  /// The same without the loops in which the function calls itself: their rounds are not more than
+  /// its calls.
   std::vector<int> quietDepth;
   std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
   std::vector<uint8_t> rarity;             // see `findRareBlocks`
