@@ -613,6 +613,10 @@ extend Runtime:
         start = Memory.load_i64(entry)
         self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
 
+    # The same where the key takes a word: whoever has found the entry knows the hash.
+    rt_map_take_out_word(map=int, entry=int, key=int):
+        self.take_out(map, entry, self.spread_word(key))
+
     # The position is not used again, since a loop would take a new entry there for an old one.
     take_out(map=int, entry=int, hash=int):
         size = self.entry_size(map)
