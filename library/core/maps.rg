@@ -550,7 +550,8 @@ extend Runtime:
     new_place(map=int, start=int, hash=int) -> int:
         entry = self.add_entry(map, start, hash)
         place = entry + self.value_offset(map)
-        self.clear_words(place, entry + self.entry_size(map))
+        for at in range(place, entry + self.entry_size(map), 8):  # a word or a few
+            Memory.store_64(at, 0)
         return place
 
     new_value_of_word(map=int, key=int, value=int) -> int:

@@ -136,25 +136,6 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   return place;
 }
 
-/// The address of the value of the key, which is all zeros in a new entry. The key is borrowed.
-Id<LirNode> makePlace(CodegenState& state, const IrNode& node) {
-  Id<LirNode> map = operandValue(state, node, 0);
-  if (node.builtin == BuiltinOperation::MapRenew) {
-    MapKey key =
-        mapKey(state, node, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText, {});
-    return callRuntimeFunction(state, key.function, {map, key.value});
-  }
-  Id<Type> value = state.context.types[operandType(state, node, 0)].second;
-  if (inWholeWords(typeSizeOf(state, value)) == wordSize) {
-    MapKey key =
-        mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, {});
-    return callRuntimeFunction(state, key.function, {map, key.value, constInt64(state, 0)});
-  }
-  MapKey key =
-      mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
-  return callRuntimeFunction(state, key.function, {map, key.value});
-}
-
 /// Copies a record to where the same references are. Those of long ones are written again.
 void copyPlainFields(CodegenState& state, Id<Type> type, Id<LirNode> to, Id<LirNode> from) {
   constexpr size_t mostFields = 12;
@@ -211,7 +192,12 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   }
   KeyKind kind = keyKindOf(state, type.first);
   if (isWordKey(kind) || kind == KeyKind::String) {
-    Id<LirNode> place = makePlace(state, node);
+    MapKey key =
+        isRenewed
+            ? mapKey(state, node, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText, {})
+            : mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
+    Id<LirNode> place =
+        callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
     if (!isRefCountedType(state.context, type.second)) {
       copyValue(state, place, value, type.second);
     } else if (borrowsValue(node)) {
