@@ -64,11 +64,22 @@ std::vector<Id<LirNode>> keyWords(CodegenState& state, Id<Type> type, Id<LirNode
   return words;
 }
 
+/// How many bytes the numbers take that a value consists of.
+int64_t sizeOfNumbers(CodegenState& state, Id<Type> type) {
+  if (typeKindOf(state.context, type) != TypeKind::Struct) return typeSizeOf(state, type);
+  int64_t size = 0;
+  for (Id<Type> member : memberTypesOf(state.context, type)) size += sizeOfNumbers(state, member);
+  return size;
+}
+
 /// The address of the key in operand 1 for the library.
 Id<LirNode> mapKeySlot(CodegenState& state, const IrNode& node) {
   Id<Type> type = state.context.types[operandType(state, node, 0)].first;
   Id<LirNode> slot = operandSlot(state, node, 1);
-  if (keyKindOf(state, type) != KeyKind::Words) return slot;
+  // The optimiser makes do without the slot when only a copy of it is handed on.
+  bool isReady =
+      !state.context.target.optimize && sizeOfNumbers(state, type) == typeSizeOf(state, type);
+  if (keyKindOf(state, type) != KeyKind::Words || isReady) return slot;
   std::vector<Id<LirNode>> words = keyWords(state, type, slot);
   Id<LirNode> key = lirNewStackSlot(state.module, int64_t(words.size()) * wordSize, wordSize);
   for (size_t i = 0; i < words.size(); i++) {
