@@ -550,7 +550,8 @@ extend Runtime:
     new_place(map=int, start=int, hash=int) -> int:
         entry = self.add_entry(map, start, hash)
         place = entry + self.value_offset(map)
-        self.clear_words(place, entry + self.entry_size(map))
+        for at in range(place, entry + self.entry_size(map), 8):  # a word or a few
+            Memory.store_64(at, 0)
         return place
 
     new_value_of_word(map=int, key=int, value=int) -> int:
@@ -612,6 +613,10 @@ extend Runtime:
     rt_map_take_out(map=int, entry=int):
         start = Memory.load_i64(entry)
         self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
+
+    # The same where the key takes a word: whoever has found the entry knows the hash.
+    rt_map_take_out_word(map=int, entry=int, key=int):
+        self.take_out(map, entry, self.spread_word(key))
 
     # The position is not used again, since a loop would take a new entry there for an old one.
     take_out(map=int, entry=int, hash=int):

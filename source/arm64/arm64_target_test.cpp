@@ -58,6 +58,30 @@ TEST(Arm64Target, TestsBitsBeforeManyLargeCopies) {
   EXPECT_GT(object.code.size(), 1u << 15);
 }
 
+TEST(Arm64Target, KeepsTheConstantsOfLoopsInRegisters) {
+  using enum LirValueType;
+  LowIrModule module;
+  ObjectModule object;
+  std::unique_ptr<CodeTarget> target = newArm64Target(module, object, Platform::Linux);
+  Id<LirFunction> function = lirNewFunction(module, Text("divide"), {Int64}, Int64);
+  lirSetFunction(module, function);
+  Id<LirNode> number = lirParam(module, 0, Int64);
+  Id<LirBlock> loop = lirNewBlock(module);
+  Id<LirBlock> end = lirNewBlock(module);
+  lirBranch(module, loop);
+  module.currentBlock = loop;
+  Id<LirNode> quotient =
+      lirNewNode(module, LirOpKind::SignedDivide, Int64, number, lirIntConst(module, Int64, 1000));
+  Id<LirNode> isLarge = lirIntCompare(module, LirCompareCode::SignedGreater, quotient, number);
+  lirCondBranch(module, isLarge, loop, end);
+  module.currentBlock = end;
+  lirReturn(module, quotient);
+  target->compileFunction(function);
+  for (size_t at = 0; at < object.code.size(); at += 4) {
+    EXPECT_NE(readU32(object.code, int64_t(at)) >> 22, 0x3e5u) << "a load at " << at;
+  }
+}
+
 // As a compiler for macOS reads them.
 TEST(Arm64Target, PacksArgumentsOnTheStack) {
   using enum LirValueType;

@@ -52,16 +52,22 @@ bool isFrequent(const EarlyState& state, int from, int way) {
          shape.rarity[size_t(way)] <= shape.rarity[size_t(from)];
 }
 
-/// Calls `visit` with the block of each branch and the way behind it that comes next, when moves of
-/// this way may happen before the branch. The other way then follows in its place; where that did
-/// so before, it would only get more to do.
+/// Tables of jumps may lead to two blocks, too, but take no moves.
+bool endsInBranch(const EarlyState& state, int block) {
+  return state.plan.at(state.nodesAt(block).back()).kind == LirOpKind::ConditionalBranch;
+}
+
+/// Calls `visit` with the block of each branch between two ways and the one that comes next, when
+/// moves of this way may happen before the branch. The other way then follows in its place; where
+/// that did so before, it would only get more to do.
 template <typename Visit>
 void forEachWay(EarlyState& state, Visit visit) {
   const BlockEdges& successors = state.plan.shape.successors;
   for (int block = findFirstTest(state) + 1; block + 1 < int(successors.size()); block++) {
     const std::vector<int>& ways = successors[size_t(block)];
-    if (ways.size() == 2 && std::ranges::find(ways, block + 1) != ways.end() &&
-        onlyLeadsOn(state, block + 1) && isFrequent(state, block, block + 1)) {
+    if (ways.size() == 2 && endsInBranch(state, block) &&
+        std::ranges::find(ways, block + 1) != ways.end() && onlyLeadsOn(state, block + 1) &&
+        isFrequent(state, block, block + 1)) {
       visit(block, block + 1);
     }
   }

@@ -29,7 +29,7 @@ struct Candidate {
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
   bool isFloat = false;
   bool avoidsGuarded = false;
-  bool isConstant = false;  // worth a register only when it is that of a phi
+  bool isConstant = false;  // only phis read it: worth no register but that of the phi
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
   std::vector<int> separations;  // candidates whose register would cost one
@@ -76,7 +76,7 @@ class PlacedRanges {
   std::vector<std::vector<LiveRange>> pieces_;  // none is empty
 };
 
-/// Whether the value is a constant that stands ready for a phi.
+/// Whether the value is a constant that stands ready, perhaps for a phi.
 bool readsConstant(const LowIrModule& module, const LirNode& node) {
   return node.kind == LirOpKind::BitCast && module.nodes[node.a].kind == LirOpKind::IntConstant &&
          !isFloat(node.type);
@@ -109,6 +109,7 @@ struct AllocationState {
   std::vector<std::vector<int>> clobberPoints{};
   std::vector<PlacedRanges> occupied[2]{};  // by class and register
   std::vector<int> blockStarts{};           // positions
+  bool prefersBrief = false;                // see `priorityOf`
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -378,6 +379,7 @@ void collectRanges(AllocationState& state) {
         bool isFolded = node.kind == LirOpKind::Load && state.allocator.ties[id][0];
         forEachCandidateRead(state, node, [&](Candidate& candidate) {
           if (!isFolded) candidate.weight += weight;
+          candidate.isConstant = false;
           read(candidate, int(block), at);
         });
         collectOperation(state, id, at, weight);
@@ -615,10 +617,10 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
 
 /// Who has the largest one chooses first. Of values that are used as often, that is one that lives
 /// for a moment only: it hands its register on at once.
-int64_t priorityOf(const Candidate& candidate) {
+int64_t priorityOf(const Candidate& candidate, bool prefersBrief) {
   constexpr int moment = 16;
   const LiveRange& range = candidate.ranges.front();
-  bool isBrief = candidate.ranges.size() == 1 && range.end - range.start <= moment;
+  bool isBrief = prefersBrief && candidate.ranges.size() == 1 && range.end - range.start <= moment;
   return std::min(candidate.weight + (isBrief ? candidate.weight / 8 : 0), maximumWeight);
 }
 
@@ -631,7 +633,7 @@ void chooseRegisters(AllocationState& state) {
     Candidate& candidate = state.candidates[i];
     candidate.result = noRegister;
     if (candidate.root == int(i) && !candidate.isConstant) {
-      order.emplace_back(maximumWeight - priorityOf(candidate), int(i));
+      order.emplace_back(maximumWeight - priorityOf(candidate, state.prefersBrief), int(i));
     }
   }
   std::sort(order.begin(), order.end());
@@ -642,6 +644,30 @@ void chooseRegisters(AllocationState& state) {
     PlacedRanges& placed = state.occupied[candidate.isFloat][size_t(candidate.result)];
     for (const LiveRange& range : candidate.ranges) placed.add(range);
   }
+}
+
+/// How often the function uses memory for want of registers.
+int64_t weightInMemory(const AllocationState& state) {
+  int64_t weight = 0;
+  for (size_t i = 0; i < state.candidates.size(); i++) {
+    const Candidate& candidate = state.candidates[i];
+    bool isInMemory =
+        candidate.root == int(i) && !candidate.isConstant && candidate.result == noRegister;
+    if (isInMemory) weight += std::min(candidate.weight, maximumWeight);
+  }
+  return weight;
+}
+
+/// Brief values come first only where that saves accesses to memory: it costs moves elsewhere.
+void chooseOrder(AllocationState& state) {
+  chooseRegisters(state);
+  int64_t weight = weightInMemory(state);
+  if (weight == 0) return;
+  state.prefersBrief = true;
+  chooseRegisters(state);
+  if (weightInMemory(state) < weight) return;
+  state.prefersBrief = false;
+  chooseRegisters(state);
 }
 
 size_t registerCount(const RegisterLists& lists) {
@@ -807,7 +833,7 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   collectHints(state);
   for (Id<LirNode> node : candidates) allocator.candidateIndex[node] = -1;
   collectClobberPoints(state);
-  chooseRegisters(state);
+  chooseOrder(state);
   bool isSettled = registers.guardedIntegers.empty();
   for (int attempt = 1; !isSettled && attempt < maximumAttempts; attempt++) {
     updateClobbers(resultOf(state));

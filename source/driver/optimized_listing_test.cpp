@@ -135,6 +135,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_parts", "srem", 2, 1},
            // Divisions in a chain wait for no sign when no number is negative.
            {"Main_chain", "urem", 0, 1},
+           // A counter of letters and that of the loop are one.
+           {"Main_counted", "phi i64", 0, 6},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
            // So is the place in it that an object keeps, and then each letter once in a round.

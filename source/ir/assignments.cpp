@@ -284,7 +284,8 @@ std::vector<Id<SyntaxNode>> changedParts(const LoweringState& state, Id<SyntaxNo
     return {};
   }
   // The text is read before the values are evaluated, which must not change it.
-  bool isSafe = allSideEffectFree(state, std::span(parts).subspan(isAppended, parts.size() - 1));
+  bool isSafe = std::ranges::all_of(std::span(parts).subspan(isAppended, parts.size() - 1),
+                                    [&](Id<SyntaxNode> part) { return isQuietPart(state, part); });
   Id<Local> variable = infoOf(state, target).local;
   bool isOwn = syntaxOf(state, target).kind == NodeKind::NameExpr &&
                !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);

@@ -532,6 +532,13 @@ std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNod
   return parts;
 }
 
+bool isQuietPart(const LoweringState& state, Id<SyntaxNode> part) {
+  Id<Type> type = infoOf(state, part).type;
+  return isTextConstant(syntaxOf(state, part)) ||
+         (isSideEffectFree(state, part) &&
+          (kindOf(state, type) == TypeKind::String || isScalarKind(state.context, type)));
+}
+
 IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
                   SourceLocation location) {
   if (parts.size() == 1 && isTextConstant(syntaxOf(state, parts[0]))) {
@@ -541,14 +548,8 @@ IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
   if (parts.size() == 1 && kindOf(state, typeOfPart(parts[0])) == TypeKind::String) {
     return temporary(lowerAsText(state, parts[0]));
   }
-  // What others are made of may run a `to_text`, which could change the texts that wait.
-  auto isQuiet = [&](Id<SyntaxNode> part) {
-    return isTextConstant(syntaxOf(state, part)) ||
-           (isSideEffectFree(state, part) && (kindOf(state, typeOfPart(part)) == TypeKind::String ||
-                                              isIntegerType(state.context, typeOfPart(part))));
-  };
-  size_t noisyEnd = parts.size();  // behind the last part that is not quiet
-  while (noisyEnd > 0 && isQuiet(parts[noisyEnd - 1])) noisyEnd--;
+  size_t noisyEnd = parts.size();  // behind the last part that could change the texts that wait
+  while (noisyEnd > 0 && isQuietPart(state, parts[noisyEnd - 1])) noisyEnd--;
   int32_t mark = pinMark(state);
   std::vector<IrValue> values;
   for (size_t i = 0; i < parts.size(); i++) {

@@ -41,6 +41,8 @@ Id<IrLocal> lowerAsText(LoweringState& state, Id<SyntaxNode> node);
 /// What makes up the text of `a + b + c` or a format string, from left to right. Other nodes stand
 /// for themselves.
 std::vector<Id<SyntaxNode>> partsOfText(const LoweringState& state, Id<SyntaxNode> node);
+/// Whether nothing changes while the text of the part is made. Records have code for theirs.
+bool isQuietPart(const LoweringState& state, Id<SyntaxNode> part);
 /// One text of all parts, which are evaluated from left to right.
 IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
                   SourceLocation location);

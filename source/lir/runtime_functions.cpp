@@ -143,6 +143,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapRemove, {"rt_map_remove", {Object, Address}}},
     {F::MapRemoveWord, {"rt_map_remove_word", {Object, Int64}, Int8}},
     {F::MapTakeOut, {"rt_map_take_out", {Object, Address}}},
+    {F::MapTakeOutWord, {"rt_map_take_out_word", {Object, Address, Int64}}},
     {F::MapFind, {"rt_map_find", {Object, Address}, Address}},
     {F::MapFindWord, {"rt_map_find_word", {Object, Int64, Int64}, Address}},
     {F::MapFindText, {"rt_map_find_text", {Object, String}, Address}},

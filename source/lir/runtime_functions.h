@@ -147,6 +147,7 @@ enum class RuntimeFunction : uint16_t {
   MapRemove,
   MapRemoveWord,
   MapTakeOut,
+  MapTakeOutWord,
   MapFind,
   MapFindWord,
   MapFindText,

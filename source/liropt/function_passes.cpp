@@ -221,6 +221,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
     simplifyToFixpoint(optimizer);
   }
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
+  runPass(optimizer, "mergeEqualPhis", mergeEqualPhis);
   shortenTextReads(optimizer, TextReads::InLoops);
   runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);

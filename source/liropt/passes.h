@@ -42,11 +42,18 @@ bool foldConstants(LirOptimizer& optimizer);
 bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
+/// The same for two nodes for which `isSameOperation` is true.
+uint64_t operationHash(const LirNode& node);
+/// Whether both compute the same from the same operands. For nodes that are numberable.
+bool isSameOperation(const LirNode& x, const LirNode& y);
 /// Whether the node is a call that gives the letter of a text at an index. It stays the same as
 /// long as the text is there.
 bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
+/// Leaves one phi of those in a block that always have the same value, such as two counters of a
+/// loop.
+bool mergeEqualPhis(LirOptimizer& optimizer);
 /// Uses what branches prove about numbers: marks divisions of what is not negative, and decides
 /// branches that an earlier one has answered.
 bool applySignFacts(LirOptimizer& optimizer);

@@ -12,21 +12,6 @@ constexpr size_t maximumJoins = 2000;
 /// such as one with a long table, would have to keep them all.
 constexpr int64_t maximumSharedConstants = 4000;
 
-uint64_t operationHash(const LirNode& node) {
-  Id<LirNode> a = node.a;
-  Id<LirNode> b = node.b;
-  if (isCommutative(node.kind) && b < a) std::swap(a, b);
-  return hashKeys(node.kind, node.type, a, b, node.c, node.immediate, node.code, node.symbol);
-}
-
-bool sameOperation(const LirNode& x, const LirNode& y) {
-  if (x.kind != y.kind || x.type != y.type || x.c != y.c || x.immediate != y.immediate ||
-      x.code != y.code || x.symbol != y.symbol) {
-    return false;
-  }
-  return (x.a == y.a && x.b == y.b) || (isCommutative(x.kind) && x.a == y.b && x.b == y.a);
-}
-
 /// The text and the index.
 std::span<const Id<LirNode>> textReadOperands(const LirOptimizer& optimizer, Id<LirNode> id) {
   return lirOperands(optimizer.module, nodeAt(optimizer, id)).first(2);
@@ -65,7 +50,7 @@ std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> bl
         return calleeFunction(optimizer, other) == calleeFunction(optimizer, id) &&
                std::ranges::equal(read, lirOperands(optimizer.module, nodeAt(optimizer, other)));
       }
-      if (!readsText) return sameOperation(node, nodeAt(optimizer, other));
+      if (!readsText) return isSameOperation(node, nodeAt(optimizer, other));
       return isTextRead(optimizer, other) &&
              std::ranges::equal(read, textReadOperands(optimizer, other));
     });
@@ -286,6 +271,21 @@ bool mayBeElement(const LirOptimizer& optimizer, Id<LirNode> address) {
 }
 
 }  // namespace
+
+uint64_t operationHash(const LirNode& node) {
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  if (isCommutative(node.kind) && b < a) std::swap(a, b);
+  return hashKeys(node.kind, node.type, a, b, node.c, node.immediate, node.code, node.symbol);
+}
+
+bool isSameOperation(const LirNode& x, const LirNode& y) {
+  if (x.kind != y.kind || x.type != y.type || x.c != y.c || x.immediate != y.immediate ||
+      x.code != y.code || x.symbol != y.symbol) {
+    return false;
+  }
+  return (x.a == y.a && x.b == y.b) || (isCommutative(x.kind) && x.a == y.b && x.b == y.a);
+}
 
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> id) {
   LirOpKind kind = nodeAt(optimizer, id).kind;

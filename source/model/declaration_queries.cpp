@@ -198,6 +198,15 @@ bool declaresCallbacks(const CompilationContext& context) {
                      [](const Declaration& row) { return row.kind == DeclarationKind::Callback; });
 }
 
+bool meetsOutsideCode(const CompilationContext& context) {
+  return std::any_of(
+      context.declarations.begin(), context.declarations.end(), [&](const Declaration& row) {
+        bool isBoundary =
+            row.kind == DeclarationKind::ForeignBlock || row.kind == DeclarationKind::PublicBlock;
+        return isBoundary && !isBuiltinModule(context, row.module);
+      });
+}
+
 bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> declaration) {
   if (!declaration) return false;
   const Declaration& row = context.declarations[declaration];

@@ -384,9 +384,7 @@ template <typename Generator>
 void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
   const X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
-  bool makesMoves =
-      node.kind == LirOpKind::ConditionalBranch && generator.earlyWays[generator.currentBlock];
-  if (emitter.changed == 0 || managesRegisters(node) || makesMoves) return;
+  if (emitter.changed == 0 || managesRegisters(node)) return;
   uint32_t allowed = changeableRegisters(generator, id);
   auto allowResult = [&](Id<LirNode> value) {
     ValueLocation own = generator.locations[value];
@@ -396,6 +394,11 @@ void checkChangedRegisters(const Generator& generator, Id<LirNode> id) {
   allowResult(id);
   if (generator.doneNode && generator.doneNode == generator.nextNode) {
     allowResult(generator.doneNode);
+  }
+  Id<LirBlock> early = generator.earlyWays[generator.currentBlock];
+  if (early && node.kind == LirOpKind::ConditionalBranch) {
+    Id<LirBlock> target = generator.at(generator.module.blocks[early].nodes.back()).target;
+    for (Id<LirNode> phi : lirBlockPhis(generator.module, target)) allowResult(phi);
   }
   check((emitter.changed & ~allowed) == 0, "the operation leaves the values of others alone");
 }

@@ -262,7 +262,12 @@ Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
       copyValue(state, key, lirAddOffset(module, entry, mapKeyOffset(state, mapType)), type.first);
       copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
                 type.second);
-      callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
+      if (isWordKey(keyKindOf(state, type.first))) {
+        callRuntimeFunction(state, RuntimeFunction::MapTakeOutWord,
+                            {map, entry, loadBits(state, type.first, operandSlot(state, node, 1))});
+      } else {
+        callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
+      }
       releaseValueAt(state, type.first, key);
       releaseValueAt(state, type.second, value);
     }

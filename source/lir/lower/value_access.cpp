@@ -98,7 +98,9 @@ void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source,
                    valueTypesOf(state, type));
   }
   Id<LirNode> value = lirTypedLoad(state.module, scalar, source, homes.from);
-  state.module.nodes[value].immediate = typeKindOf(state.context, type) == TypeKind::Bool;
+  // C may take any other number for true.
+  bool isFlag = typeKindOf(state.context, type) == TypeKind::Bool && !state.sharesMemory;
+  state.module.nodes[value].immediate = isFlag;
   lirTypedStore(state.module, scalar, value, destination, homes.to);
 }
 

@@ -61,6 +61,15 @@ Book:
         self.text = (self.text + "a") + ("b" + self.text)
         self.text += self.text.slice(0, 2) + self.part(i) + f"{i}{self.text.slice(0, 1)}" + to_text(i)
 
+# Whoever shows it changes the book.
+Marker:
+    book = &Book
+    init(book=&Book):
+        self.book = book
+
+    to_text() -> string:
+        return self.book.part(0)
+
 Main:
     field = Counter()
     numbers = [int]
@@ -124,3 +133,8 @@ Main:
         short.text = kept + short.text
         print(short.text, length(short.text), length(kept))
         print(short.text + short.part(1) + short.text + short.part(2) + f"{short.text}{short.part(3)}{short.text}")
+        short.text = "a"
+        marker = Marker(short)
+        short.text = f"{short.text}{marker}"
+        short.text = short.text + "b" + f"{marker}{1.5}"
+        print(f"{marker}{short.text}")

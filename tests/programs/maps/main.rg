@@ -182,6 +182,31 @@ Maps:
                 print("wrong with", key, places, order)
         print(length(places))
 
+    # The list that belongs at the key comes from code that has changed the map.
+    next_list(lists=[i16: [int]], key=i16(0), number=0) -> [int]:
+        if number % 3 == 0:
+            lists[key] = [-1]
+        elif number % 3 == 1:
+            lists.remove(key)
+        else:
+            lists[i16(number)] = [number]
+        return [number, int(key)]
+
+    changed_by_values():
+        lists = [i16: [int]]
+        sum = 0
+        for i in range(2000):
+            key = i16(i * 7 % 60 - 30)
+            if key not in lists:
+                lists[key] = self.next_list(lists, key, i)
+            elif i % 4 < 3:
+                lists[key] = [i]
+            else:
+                lists.remove(key)
+            sum += length(lists) * i
+            if i % 500 == 499:
+                print(sum, lists.get(-30), lists.get(0), lists.get(29))
+
     # Zero is a key like the others, and what stands at it ends with the map.
     zero():
         guests = [int: &Guest]
@@ -354,6 +379,7 @@ Main:
         Maps.changing()
         Maps.queue()
         Maps.short_keys()
+        Maps.changed_by_values()
         Maps.zero()
         Maps.put_back()
         Maps.give_back()

@@ -518,6 +518,8 @@ Main:
         for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
             print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
         print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
+        for text in ["", "a", "banana split"]:
+            print(self.counted(text), self.other_counters(text))
         print(self.chain(97, 30), self.chain(-97, 30), self.chain(1, 3))
         table = Table(5)
         table.add_row(1, 3, 0.5)
@@ -600,6 +602,38 @@ Main:
         for digit in range(digits):
             rest = (rest * 10 + digit) % divisor
         return rest
+
+    # The loop counts its letters itself; the other counters miss a step, are late by one, wrap, or
+    # differ in a sign.
+    counted(text=string) -> int:
+        at = 0
+        sum = 0
+        for letter in text:
+            sum = sum * 3 + int(letter) * (at % 7)
+            at += 1
+        return sum + at
+
+    other_counters(text=string) -> string:
+        at = 0
+        seen = 0
+        late = 0
+        short = u8(250)
+        wide = 250
+        zero = 0.0
+        other = -0.0
+        sum = 0
+        for letter in text:
+            sum = sum * 3 + at % 7 - seen % 5 + late
+            late = at
+            at += 1
+            short += 1
+            wide += 1
+            zero *= 1.0
+            other *= 1.0
+            if letter == char("a"):
+                continue
+            seen += 1
+        return f"{sum} {at} {seen} {late} {short} {wide} {1.0 / zero} {1.0 / other}"
 
     # Indexes that wrap around, and a range that may go either way.
     wrapped(by=int, step=int, values=[int]) -> int:
