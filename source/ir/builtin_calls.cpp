@@ -370,7 +370,7 @@ Id<IrLocal> lowerSliceComparison(LoweringState& state, const SyntaxNode& compari
     add(lowerExpressionAs(state, node, intType));
   if (isFirst) add(lowerExpression(state, comparison.childB, true));
   unpinTemporariesTo(state, mark);
-  if (!isFirst) std::ranges::rotate(values, values.begin() + 1);
+  if (!isFirst) std::rotate(values.begin(), values.begin() + 1, values.end());
   Id<IrLocal> result = emitOperation(state, BuiltinOperation::StringPartEquals, boolType,
                                      localsOf(values), comparison.location);
   releaseTemporaries(state, values, comparison.location);
