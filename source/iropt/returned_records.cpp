@@ -202,6 +202,7 @@ void findReturnedRecords(ReferenceState& state, HolderFlow& flow) {
   // They are taken for what they seem to be until one turns out to be something else: the first of
   // them that puts other references into its container would be found.
   for (const ReturnedRecord& record : records) state.nodeMarks[record.write].returnsRecord = true;
+  int64_t stepsForOthers = flow.stepsLeft;
   for (int round = 0; !records.empty(); round++) {
     size_t count = records.size();
     std::erase_if(records, [&](const ReturnedRecord& record) {
@@ -211,6 +212,7 @@ void findReturnedRecords(ReferenceState& state, HolderFlow& flow) {
     });
     if (records.size() == count) break;
   }
+  flow.stepsLeft = stepsForOthers;
 }
 
 void storeReturnedRecords(ReferenceState& state) {
