@@ -13,17 +13,6 @@ namespace {
 
 constexpr int maximumChain = 64;
 
-bool callsItself(const FunctionPlan& plan) {
-  Id<LirSymbol> own = plan.module.functions[plan.function].symbol;
-  for (Id<LirBlock> block : plan.blocks()) {
-    for (Id<LirNode> id : plan.module.blocks[block].nodes) {
-      const LirNode& node = plan.at(id);
-      if (node.kind == LirOpKind::Call && node.symbol == own) return true;
-    }
-  }
-  return false;
-}
-
 /// The block to which the block only leads on; none when it does anything.
 Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block,
                               const Set<Id<LirBlock>>& early) {
@@ -46,7 +35,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
   plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
   plan.branchFixups.clear();
-  bool repeats = callsItself(plan);
+  bool repeats = std::ranges::count(findOwnCalls(plan.module, function), 1) > 0;
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
     plan.earlyWays[block] = {};

@@ -740,7 +740,8 @@ bool avoidConflicts(AllocationState& state) {
   return found;
 }
 
-/// The blocks in which the function calls itself.
+}  // namespace
+
 std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function) {
   const LirFunction& row = module.functions[function];
   std::vector<uint8_t> found;
@@ -751,8 +752,6 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   }
   return found;
 }
-
-}  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
   allocator.nodes.moveTo(allocator.module, function);

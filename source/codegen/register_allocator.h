@@ -85,6 +85,8 @@ struct FunctionShape {
   std::vector<uint8_t> rarity;             // see `findRareBlocks`
 };
 
+/// Of each block of the function: 1 when the function calls itself there.
+std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function);
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);
 
 /// Corrects `clobbers` for a choice of registers: operations on values without one may need more.

@@ -589,9 +589,9 @@ constexpr LirTypeSet readTypes(LirValueType type, LirHome home) {
 }
 /// Of a load: whether it reads a truth value, which is 0 or 1.
 constexpr bool readsFlag(const LirNode& load) { return load.immediate == 1; }
-/// `code` of a store that changes a count of references: marked, and typed loads read nothing there.
+/// `code` of a store that changes a count of references: neither marked nor typed loads read it.
 /// At least one type has to be named, so it is one that is shorter.
-constexpr int32_t countStoreCode = 2 | 1 << int(LirValueType::Int8) << 3;
+constexpr int32_t countStoreCode = 1 << int(LirValueType::Int8) << 3;
 /// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
 /// buffer.
 constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }

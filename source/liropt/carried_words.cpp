@@ -177,8 +177,7 @@ void carryWord(CarryState& state, int loop, Id<LirBlock>& entry, const CarriedWo
   LirOptimizer& optimizer = state.optimizer;
   LowIrModule& module = optimizer.module;
   LirValueType type = word.access.type;
-  Id<LirNode> slot = lirAppendNode(module, LirOpKind::StackSlot, LirValueType::Pointer);
-  module.nodes[slot].immediate = module.nodes[slot].code = 8;
+  Id<LirNode> slot = newSlot(optimizer, 8, 8);
   auto reload = [&] {
     Id<LirNode> offset = lirAppendNode(module, LirOpKind::IntConstant, LirValueType::Int64);
     module.nodes[offset].immediate = word.access.address.offset;

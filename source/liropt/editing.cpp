@@ -132,6 +132,13 @@ bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return !lirBlockPhis(optimizer.module, block).empty();
 }
 
+Id<LirNode> newSlot(LirOptimizer& optimizer, int64_t size, int64_t alignment) {
+  Id<LirNode> slot = lirAppendNode(optimizer.module, LirOpKind::StackSlot, LirValueType::Pointer);
+  nodeAt(optimizer, slot).immediate = size;
+  nodeAt(optimizer, slot).code = int32_t(alignment);
+  return slot;
+}
+
 Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target) {
   Id<LirNode> branch = lirAppendNode(optimizer.module, LirOpKind::Branch, LirValueType::None);
   nodeAt(optimizer, branch).target = target;

@@ -108,6 +108,7 @@ Id<LirBlock> newForwardingBlock(LirOptimizer& optimizer, Id<LirBlock> target);
 Id<LirBlock> splitEdge(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> to);
 Id<LirBlock> newBlock(LirOptimizer& optimizer, std::vector<Id<LirNode>> nodes);
 // These stand in no block yet.
+Id<LirNode> newSlot(LirOptimizer& optimizer, int64_t size, int64_t alignment);
 Id<LirNode> newBranch(LirOptimizer& optimizer, Id<LirBlock> target);
 Id<LirNode> newChoice(LirOptimizer& optimizer, Id<LirNode> condition, Id<LirBlock> whenTrue,
                       Id<LirBlock> whenFalse);

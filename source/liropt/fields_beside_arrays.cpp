@@ -100,9 +100,7 @@ void makeSlots(RecordState& state) {
   for (RecordSlot& record : state.records) {
     if (!record.canSplit || !record.hasElements) record.fields.clear();
     for (Field& field : record.fields) {
-      field.slot = lirAppendNode(optimizer.module, LirOpKind::StackSlot, LirValueType::Pointer);
-      LirNode& slot = nodeAt(optimizer, field.slot);
-      slot.immediate = slot.code = sizeOf(field.type);
+      field.slot = newSlot(optimizer, sizeOf(field.type), sizeOf(field.type));
       added.push_back(field.slot);
     }
   }

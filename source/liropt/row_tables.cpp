@@ -270,9 +270,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   TableWriter writer{.optimizer = optimizer, .slow = beforeSlow};
   Id<LirBlock> start = newBlock(optimizer, {});
   writer.begin(start);
-  Id<LirNode> table = lirAppendNode(optimizer.module, LirOpKind::StackSlot, LirValueType::Pointer);
-  nodeAt(optimizer, table).immediate = maximumRows * 8;
-  nodeAt(optimizer, table).code = 8;
+  Id<LirNode> table = newSlot(optimizer, maximumRows * 8, 8);
   Id<LirNode> length = writeTable(writer, loop, table);
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, start);
   replacePhiBlocks(optimizer, header, entry, beforeSlow);

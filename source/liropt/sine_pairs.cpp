@@ -60,9 +60,7 @@ bool pairSines(LirOptimizer& optimizer) {
     Map<Id<LirNode>, Id<LirNode>> pairs = findPairs(optimizer, first);
     if (pairs.empty()) continue;
     if (!results) {
-      results = lirAppendNode(module, LirOpKind::StackSlot, LirValueType::Pointer);
-      nodeAt(optimizer, results).immediate = 16;
-      nodeAt(optimizer, results).code = 8;
+      results = newSlot(optimizer, 16, 8);
       insertAtEntry(optimizer, std::vector{results});
     }
     for (int block = first; block >= 0; block = blockBehind(optimizer, block)) {

@@ -354,9 +354,7 @@ bool promoteStackSlots(LirOptimizer& optimizer) {
   for (SplitCandidate& slot : state.slots) {
     if (!slot.canSplit) continue;
     for (Field& field : slot.fields) {
-      field.slot = lirAppendNode(optimizer.module, LirOpKind::StackSlot, LirValueType::Pointer);
-      LirNode& node = nodeAt(optimizer, field.slot);
-      node.immediate = node.code = sizeOf(field.type);
+      field.slot = newSlot(optimizer, sizeOf(field.type), sizeOf(field.type));
       added.push_back(field.slot);
     }
   }
