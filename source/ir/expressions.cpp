@@ -577,13 +577,11 @@ bool isTextConstant(const SyntaxNode& node) {
   return node.kind == NodeKind::StringExpr || node.kind == NodeKind::FormatTextExpr;
 }
 
-/// Numbers and characters are appended to a text without a text of their own.
 bool isAppendedAtOnce(const LoweringState& state, Id<SyntaxNode> value) {
   Id<Type> type = infoOf(state, value).type;
   return isIntegerType(state.context, type) || kindOf(state, type) == TypeKind::Char;
 }
 
-/// The number or character whose text the value is, when that is appended at once; else the value.
 Id<SyntaxNode> shownValue(const LoweringState& state, Id<SyntaxNode> value) {
   if (syntaxOf(state, value).kind != NodeKind::CallExpr ||
       infoOf(state, value).builtin != Builtin::ToText) {

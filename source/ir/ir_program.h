@@ -74,8 +74,7 @@ enum class IrNodeKind : uint8_t {
   Store,  // (address, value)
   Field,  // result = field `target` of (object)
   // result = new object of the type `type`; (pool) when it is made in one, which holds the object
-  // at
-  // once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on
+  // at once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on
   Allocate,
   Free,  // (object): frees its memory; last step of a record's destroy helper
   Call,  // result = `target`, an IrFunction, of (arguments); `type` is the result type

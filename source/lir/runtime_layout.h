@@ -108,8 +108,8 @@ struct TypeDescription {
 };
 
 /// How a map looks up keys of a type without calling its helpers. `Word` is any other number, letter
-/// or truth value than an `int`, but no float; `Words` are records of nothing but whole words, which
-/// are equal when their bytes are.
+/// or truth value than an `int`, but no float; `Words` are records of nothing but these that fill whole
+/// words: with zeros in the gaps between them, they are equal when their bytes are.
 enum class KeyKind : uint8_t { Other, Int, String, Word, Words };  // odd: the key takes a word
 
 /// How the library compares values that lie one behind the other without calling their helper: as
