@@ -46,6 +46,17 @@ Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local) {
   return !isParameter(state, local) && definitions.size() == 1 ? definitions[0] : Id<IrNode>{};
 }
 
+Id<IrLocal> copiedLocal(const ReferenceState& state, Id<IrNode> node) {
+  IrNodeKind kind = state.program.nodes[node].kind;
+  if (kind == IrNodeKind::Load) {
+    node = onlyDefinition(state, irOperand(state.program, node, 0));
+    if (!node || state.program.nodes[node].kind != IrNodeKind::LocalAddress) return {};
+  } else if (kind != IrNodeKind::Copy && kind != IrNodeKind::CopyRetain) {
+    return {};
+  }
+  return irOperand(state.program, node, 0);
+}
+
 bool onlyComputes(const ReferenceState& state, Id<IrNode> id) {
   const IrNode& node = state.program.nodes[id];
   switch (node.kind) {

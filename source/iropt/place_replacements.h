@@ -21,6 +21,8 @@ std::optional<Replacement> findReplacement(const ReferenceState& state, Id<IrNod
 Id<IrNode> findLastCopy(const ReferenceState& state, Id<IrNode> release);
 /// The only node that gives the local its value; none for parameters.
 Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local);
+/// The local that the node copies, maybe by way of its address; none for other nodes.
+Id<IrLocal> copiedLocal(const ReferenceState& state, Id<IrNode> node);
 /// The node leaves alone what the program keeps in memory, but for the count of what it copies.
 bool onlyComputes(const ReferenceState& state, Id<IrNode> node);
 /// Lets a copy have the reference of the place that its source was read from, whose release the

@@ -25,20 +25,13 @@ bool canRenew(ReferenceState& state, Id<Type> map) {
 
 /// The local that the value was first copied from.
 Id<IrLocal> copiedFrom(SameWork& work, Id<IrLocal> local) {
-  const IrProgram& program = work.state.program;
-  for (;;) {
-    Id<IrNode> definition = definitionInBlock(work, local);
-    if (!definition) return local;
-    IrNodeKind kind = program.nodes[definition].kind;
-    if (kind == IrNodeKind::Load) {
-      definition = definitionInBlock(work, irOperand(program, definition, 0));
-      if (!definition || program.nodes[definition].kind != IrNodeKind::LocalAddress) return local;
-    } else if (kind != IrNodeKind::Copy && kind != IrNodeKind::CopyRetain) {
-      return local;
-    }
+  while (Id<IrNode> definition = definitionInBlock(work, local)) {
+    Id<IrLocal> source = copiedLocal(work.state, definition);
+    if (!source) break;
     work.first = std::min(work.first, work.state.nodePosition[definition]);
-    local = irOperand(program, definition, 0);
+    local = source;
   }
+  return local;
 }
 
 /// An index may be out of range, and a divisor 0. What runs at the end of the program then sees

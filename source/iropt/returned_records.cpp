@@ -85,15 +85,9 @@ std::vector<Id<IrLocal>> copiesBehind(const ReferenceState& state, Id<IrLocal> l
   std::vector<Id<IrLocal>> copies{local};
   while (copies.size() < mostLocals) {
     Id<IrNode> definition = definitionOf(state, copies.back());
-    if (!definition) break;
-    IrNodeKind kind = state.program.nodes[definition].kind;
-    if (kind == IrNodeKind::Load) {
-      definition = definitionOf(state, irOperand(state.program, definition, 0));
-      if (!definition || state.program.nodes[definition].kind != IrNodeKind::LocalAddress) break;
-    } else if (kind != IrNodeKind::Copy && kind != IrNodeKind::CopyRetain) {
-      break;
-    }
-    copies.push_back(irOperand(state.program, definition, 0));
+    Id<IrLocal> source = definition ? copiedLocal(state, definition) : Id<IrLocal>{};
+    if (!source) break;
+    copies.push_back(source);
   }
   return copies;
 }
