@@ -101,8 +101,7 @@ FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& orde
 FunctionShape layOutBlocks(LowIrModule& module, Id<LirFunction> function) {
   std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
   FunctionShape shape = analyzeShape(module, function);
-  const std::vector<Id<LirBlock>> before = blocks;
-  LayoutState state{.module = module, .blocks = before, .shape = shape};
+  LayoutState state{.module = module, .blocks = blocks, .shape = shape};
   for (Id<LirBlock> block : blocks) state.endsProgram.push_back(endsProgram(module, block));
   state.isPlaced.resize(blocks.size());
   state.entries.resize(blocks.size());

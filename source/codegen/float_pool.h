@@ -5,7 +5,8 @@
 
 namespace rung {
 
-/// Float constants in memory, each once for the whole module.
+/// Float constants in memory, each once for the whole module, and once more where it is needed as a
+/// pair.
 class FloatPool {
  public:
   /// The symbol of the memory that holds them; none while there are none.

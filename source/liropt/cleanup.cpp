@@ -270,7 +270,8 @@ bool computeBehindFirstReturn(LirOptimizer& optimizer) {
   needed.add(nodeAt(optimizer, choice).a);
   needed.add(nodeAt(optimizer, nodesOf(optimizer, end).back()).a);
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first);
-  std::vector<Id<LirNode>> moved;
+  std::vector<Id<LirNode>> moved;  // from the end, as the others
+  std::vector<Id<LirNode>> kept{choice};
   bool canMoveLoads = true;
   for (size_t i = nodes.size() - 1; i-- > 0;) {
     const LirNode& node = nodeAt(optimizer, nodes[i]);
@@ -280,12 +281,13 @@ bool computeBehindFirstReturn(LirOptimizer& optimizer) {
                        : isNumberable(optimizer, nodes[i]) && !isConstant(node.kind);
     if (canMove && !needed.contains(nodes[i])) {
       moved.push_back(nodes[i]);
-      nodes.erase(nodes.begin() + ptrdiff_t(i));
     } else {
+      kept.push_back(nodes[i]);
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) needed.add(value);
     }
   }
   if (moved.empty()) return false;
+  nodes.assign(kept.rbegin(), kept.rend());
   buildBlockGraph(optimizer);
   if (startsWithPhis(optimizer, rest) ||
       optimizer.graph.predecessors[size_t(optimizer.blockPosition[rest])].size() > 1) {

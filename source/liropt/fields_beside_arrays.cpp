@@ -120,8 +120,8 @@ void moveAccess(RecordState& state, LirNode& access) {
 }
 
 /// Appends stores of 0 behind what clears the record.
-void clearFields(RecordState& state, const LirNode& fill, std::vector<Id<LirNode>>& nodes) {
-  const RecordSlot* record = state.find(fill.a);
+void clearFields(RecordState& state, Id<LirNode> address, std::vector<Id<LirNode>>& nodes) {
+  const RecordSlot* record = state.find(address);
   if (record == nullptr) return;
   LirOptimizer& optimizer = state.optimizer();
   for (const Field& field : record->fields) {
@@ -152,7 +152,7 @@ bool splitFieldsFromArrays(LirOptimizer& optimizer) {
         nodes.push_back(id);
         LirNode& node = nodeAt(optimizer, id);
         if (accessedAddress(node)) moveAccess(state, node);
-        if (node.kind == LirOpKind::Fill) clearFields(state, LirNode(node), nodes);
+        if (node.kind == LirOpKind::Fill) clearFields(state, node.a, nodes);
       }
       nodesOf(optimizer, block) = std::move(nodes);
     }

@@ -26,11 +26,13 @@ uint64_t wordsBetween(int64_t begin, int64_t end) {
 bool areFieldsWritten(const LirOptimizer& optimizer, Id<LirNode> object, int64_t size,
                       std::span<const Id<LirNode>> behind) {
   uint64_t missing = wordsBetween(Object::firstField, size);
+  auto isInObject = [&](Id<LirNode> value) {
+    while (value && nodeAt(optimizer, value).kind == LirOpKind::Offset)
+      value = nodeAt(optimizer, value).a;
+    return value == object;
+  };
   for (Id<LirNode> id : behind.first(std::min(behind.size(), maximumNodes))) {
     const LirNode& node = nodeAt(optimizer, id);
-    auto isInObject = [&](Id<LirNode> value) {
-      return value && splitAddress(optimizer, value).base == object;
-    };
     bool isStore = node.kind == LirOpKind::Store;
     if (isStore || node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) {
       if (isInObject(isStore ? node.a : node.b)) return false;
@@ -42,7 +44,8 @@ bool areFieldsWritten(const LirOptimizer& optimizer, Id<LirNode> object, int64_t
     } else if (node.kind == LirOpKind::Load) {
       if (isInObject(node.a)) return false;
     } else if (node.kind != LirOpKind::Offset && !isConstant(node.kind) &&
-               (!isNumberable(optimizer, id) || isInObject(node.a) || isInObject(node.b))) {
+               (!isNumberable(optimizer, id) || isInObject(node.a) || isInObject(node.b) ||
+                isInObject(node.c))) {
       return false;
     }
   }
