@@ -149,6 +149,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    }
     if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
       for (int round = 0; round < 2; round++) {
         mergeEqualValues(optimizer);
