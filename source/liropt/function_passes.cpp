@@ -161,6 +161,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
       mergeEqualValues(optimizer);
       runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
     }
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
