@@ -81,6 +81,15 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   return changed;
 }
 
+/// For loops whose copies leave more that is the same in each round.
+void hoistFromCopies(LirOptimizer& optimizer) {
+  for (int round = 0; round < 2; round++) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, AfterPass::Simplify);
+  }
+}
+
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
   const Text& function = optimizer.module.functions[optimizer.function].linkName;
   std::string pass = joinTexts("pass ", optimizer.passCount, ", ", name, " of ", function);
@@ -150,18 +159,18 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       mergeEqualValues(optimizer);
     }
     if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
-      for (int round = 0; round < 2; round++) {
-        mergeEqualValues(optimizer);
-        runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
-      }
+      hoistFromCopies(optimizer);
     }
     // An outer loop may follow when its body has become short.
+    bool unrolled = false;
     for (int round = 0; round < maximumUnrollRounds; round++) {
       if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
       mergeEqualValues(optimizer);
       runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
+      unrolled = true;
     }
+    if (unrolled) hoistFromCopies(optimizer);
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);
