@@ -33,11 +33,13 @@ std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> bl
     resolveOperands(optimizer, id);
     bool isSine = isSineCall(optimizer, id);
     bool readsText = isTextRead(optimizer, id);
+    const LirNode& node = nodeAt(optimizer, id);
+    // A division may end the program, but not when the same one has come before.
+    bool isNumber = isNumberable(optimizer, id) || isDivision(node.kind);
     if (!readsText && !isSine &&
-        (!isNumberable(optimizer, id) || (!sharesConstants && isIntConstant(optimizer, id)))) {
+        (!isNumber || (!sharesConstants && isIntConstant(optimizer, id)))) {
       continue;
     }
-    const LirNode& node = nodeAt(optimizer, id);
     std::span<const Id<LirNode>> read;
     if (readsText) read = textReadOperands(optimizer, id);
     if (isSine) read = lirOperands(optimizer.module, node);
