@@ -88,6 +88,8 @@ struct Rotation {
 Rotation rotationOf(const FunctionPlan& plan, const LirNode& node);
 /// The truth value that the sum counts: it adds 1 when that holds. None for other sums.
 Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum);
+/// Whether the sum moves the bits of its second operand itself.
+bool isScaledSum(const FunctionPlan& plan, const LirNode& sum);
 /// Whether the select takes the sign off a float, its second operand.
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select);
 /// Whether the value is a load that its only user does.

@@ -56,6 +56,7 @@ struct CodegenState {
   std::vector<LirHome> addressHomes{};         // by local: of what it is the address of
   std::vector<Id<LirBlock>> blockMap{};        // by position of the mid-level block
   Id<LirNode> resultPointer{};  // where the caller wants the result, when it travels in memory
+  Id<LirNode> textParts{};      // the slot in which all sums of texts hand over their parts
 
   // What was generated already, by name.
   Map<Text, Id<LirFunction>> helperFunctions{};
