@@ -109,6 +109,13 @@ ListObject:
     data = 40
     size = 48
 
+# A copy of the rows of a list behind each other, in 2 bytes each.
+FlatRows:
+    reads = 16384  # that have gone to the list so far
+    width = 16392  # of each row
+    size = 16400
+    never = -0x4000000000000000
+
 MapObject:
     key = 16
     value = 24

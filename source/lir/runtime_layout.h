@@ -43,6 +43,13 @@ struct ListObject {
   static constexpr int64_t size = 48;
 };
 
+/// A copy of the rows of a list behind each other, in 2 bytes each.
+struct FlatRows {
+  static constexpr int64_t reads = 16384;  // that have gone to the list so far
+  static constexpr int64_t width = 16392;  // of each row
+  static constexpr int64_t size = 16400;
+};
+
 struct MapObject {
   static constexpr int64_t key = 16;    // `TypeDescription`
   static constexpr int64_t value = 24;  // `TypeDescription`

@@ -9,6 +9,7 @@ namespace {
 constexpr int maximumSlotRounds = 3;
 constexpr int maximumHoistRounds = 6;
 constexpr int maximumUnrollRounds = 4;
+constexpr size_t maximumFinishedBlocks = 4096;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -115,6 +116,8 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 }
 
 void finishFunction(LirOptimizer& optimizer, TextReads reads) {
+  // Functions of this size hardly do their work in loops; it would take the most time for them.
+  if (currentBlocks(optimizer).size() > maximumFinishedBlocks) return;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
   if (runPass(
@@ -157,6 +160,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
+    }
+    if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     }
     if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
       hoistFromCopies(optimizer);

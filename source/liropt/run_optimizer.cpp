@@ -54,6 +54,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
+                     .flattenRows = find(RuntimeFunction::ListFlattenRows),
                      .loopChunk = find(RuntimeFunction::LoopChunk),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
@@ -218,12 +219,13 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
     removeUnreachableFunctions(optimizer,
-                               {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
+                               {optimizer.known.listReserve, optimizer.known.flattenRows, optimizer.known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
   removeUnreachable();
   makeDispatchedCallsDirect(optimizer);
+  markCircles(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
@@ -246,11 +248,11 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, objectTake});
+  removeUnreachableFunctions(
+      optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
-  markCircles(optimizer, functionsBottomUp(optimizer));
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;

@@ -111,6 +111,9 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
   int forResult = where != LocationKind::Register;
   switch (node.kind) {
     case LirOpKind::Load: return {takenBits(countForAddress(plan, node.a))};
+    case LirOpKind::SignExtend:
+      if (!isLoadedByUser(plan, node.a)) return {};
+      return {takenBits(countForAddress(plan, plan.at(node.a).a))};
     case LirOpKind::Store: {
       // Of an update: what it adds.
       Id<LirNode> value =
@@ -136,6 +139,9 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
       if (isVariableRotation(plan, node)) return {integerBit(rcx), true};
       if (CountedTruth count = countedTruth(plan, node); count.truth) {
         return countClobbers(plan, count.truth);
+      }
+      if (isScaledSum(plan, node)) {
+        return {takenBits(countForAddress(plan, node.a) + countForValue(plan, plan.at(node.b).a))};
       }
       if (isLoadedByUser(plan, node.b)) {
         // The address may need the register of the result. While it is put together from two
@@ -204,7 +210,6 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatNegate:
     case LirOpKind::Truncate:
     case LirOpKind::ZeroExtend:
-    case LirOpKind::SignExtend:
     case LirOpKind::FloatToSigned:
     case LirOpKind::SignedToFloat:
     case LirOpKind::FloatExtend:

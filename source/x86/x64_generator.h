@@ -92,6 +92,8 @@ struct CountedTruth {
   Id<LirNode> number{};
 };
 CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node);
+/// Whether the sum moves the bits of its second operand itself.
+bool isScaledSum(const FunctionPlan& plan, const LirNode& sum);
 /// Whether the select takes the sign off a float, its second operand.
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select);
 /// Whether the value is a load that its only user does.

@@ -74,7 +74,7 @@ struct CodegenState {
   std::vector<Id<LirFunction>> moduleInitializerFunctions{};
   Id<LirFunction> initializerFunction{};
   bool hasCallbacks = false;                  // outside code may call functions of the program
-  bool sharesMemory = false;                  // outside code may write to what the program reads
+  bool sharesTruthValues = false;             // outside code may write some to memory
   bool linkedLibraryUsed = false;             // a function of a linked library is called
   Set<Id<ForeignLibrary>> loadedLibraries{};  // opened when the program starts
 
