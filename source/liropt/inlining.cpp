@@ -91,7 +91,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
     // There are many of these: whatever reads an element of a list.
     return facts.cost <= (place.inLoop || place.isRepeated ? limits.leaf
                           : facts.readsText                ? limits.any * 5
-                                                           : limits.any * 2);
+                                                           : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;

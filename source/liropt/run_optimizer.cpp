@@ -226,6 +226,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   emptyIdleFunctions(optimizer);
   removeUnreachable();
   makeDispatchedCallsDirect(optimizer);
+  markCircles(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
@@ -253,7 +254,6 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
-  markCircles(optimizer, functionsBottomUp(optimizer));
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
