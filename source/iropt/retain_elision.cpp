@@ -24,12 +24,6 @@ constexpr size_t maximumTouches = 4000;  // nodes that use one reference
 
 IrNode& nodeOf(ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
 
-/// Operations that give an element with a reference of its own and can lend it instead.
-bool canLendResult(const IrNode& node) {
-  return node.kind == IrNodeKind::Builtin &&
-         operationFacts(node.builtin).loan == OperationLoan::Result && node.integer == 0;
-}
-
 /// Which block follows which, as far as the function reaches them.
 void linkBlocks(ReferenceState& state) {
   size_t count = state.program.functions[state.currentFunction].blocks.size();
@@ -391,6 +385,7 @@ void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> 
       Id<IrLocal> target = nodeOf(state, candidate).destination;
       if (markAliases(state, flow, target).empty() ||
           !followHolder(state, flow, candidate, false) || !flow.merges.empty()) {
+        markGroupReleases(state, flow, candidate);
         continue;
       }
       for (Id<IrNode> end : flow.ends) {
@@ -411,6 +406,9 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   for (Id<IrNode> loan : loans) elideRetain(search, loan, false);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) borrowVariable(state, flow, copy);
+  }
+  for (Id<IrNode> loan : loans) {
+    if (!state.nodeMarks[loan].isLoan) borrowVariable(state, flow, loan);
   }
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) elideRetain(search, copy);
