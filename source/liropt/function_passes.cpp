@@ -161,6 +161,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    }
     if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
       hoistFromCopies(optimizer);
     }

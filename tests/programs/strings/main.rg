@@ -77,3 +77,8 @@ Main:
                 found.push(self.known(part + ending))
             print(found, self.known("ü€" + ending), self.known("abc\0e" + ending))
         print(self.nested("t", 3))
+        for number in [0, 7, 10, 999999, 1000000, 10000007, 9223372036854775807]:
+            line = "ü"
+            line += to_text(-number)
+            line += to_text(number)
+            print(to_text(number) + "ü", f"{-number} {u64(number)}", line, length(line), "a" + to_text(-number) == f"a{-number}")
