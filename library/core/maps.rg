@@ -480,18 +480,20 @@ extend Runtime:
     # The same where the value takes a word.
     rt_map_entry_word(map=int, key=int, default=int) -> int:
         entry = self.rt_map_find_word(map, key, MapEntry.size_of_words)
-        if entry == 0:
-            return self.new_value_of_word(map, key, default)
-        return entry + MapEntry.value_of_word
+        if entry != 0:
+            return entry + MapEntry.value_of_word
+        place = self.rt_map_add_word(map, key)
+        Memory.store_64(place, default)
+        return place
 
     # The key is borrowed.
     rt_map_entry_text(map=int, text=int, default=int) -> int:
-        hash = self.hash_text(text)
-        entry = self.find_text_entry(map, text, hash)
-        if entry == 0:
-            self.rt_retain(text)
-            return self.new_value_of_text(map, hash, text, default)
-        return entry + MapEntry.value
+        entry = self.rt_map_find_text(map, text)
+        if entry != 0:
+            return entry + MapEntry.value
+        place = self.rt_map_add_text(map, text)
+        Memory.store_64(place, default)
+        return place
 
     # The address of the value, which is all zeros when the key was not there.
     rt_map_place_word(map=int, key=int) -> int:
@@ -554,28 +556,29 @@ extend Runtime:
             Memory.store_64(at, 0)
         return place
 
-    new_value_of_word(map=int, key=int, value=int) -> int:
+    # The place for the value of a key that the map lacks.
+    rt_map_add_word(map=int, key=int) -> int:
         if self.is_full(map):
-            return self.new_value_of_word_with_room(map, key, value)
-        entry = self.append_entry(map, key, self.spread_word(key))
-        Memory.store_64(entry + MapEntry.value_of_word, value)
-        return entry + MapEntry.value_of_word
+            return self.add_word_with_room(map, key)
+        return self.append_entry(map, key, self.spread_word(key)) + MapEntry.value_of_word
 
-    new_value_of_word_with_room(map=int, key=int, value=int) -> int:
+    add_word_with_room(map=int, key=int) -> int:
         self.make_room(map)
-        return self.new_value_of_word(map, key, value)
+        return self.rt_map_add_word(map, key)
 
-    new_value_of_text(map=int, hash=int, text=int, value=int) -> int:
+    # The key is borrowed.
+    rt_map_add_text(map=int, text=int) -> int:
         if self.is_full(map):
-            return self.new_value_of_text_with_room(map, hash, text, value)
+            return self.add_text_with_room(map, text)
+        self.rt_retain(text)
+        hash = self.hash_text(text)
         entry = self.append_entry(map, hash, hash)
         Memory.store_64(entry + MapEntry.key, text)
-        Memory.store_64(entry + MapEntry.value, value)
         return entry + MapEntry.value
 
-    new_value_of_text_with_room(map=int, hash=int, text=int, value=int) -> int:
+    add_text_with_room(map=int, text=int) -> int:
         self.make_room(map)
-        return self.new_value_of_text(map, hash, text, value)
+        return self.rt_map_add_text(map, text)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)

@@ -165,6 +165,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapPlaceText, {"rt_map_place_text", {Object, String}, Address}},
     {F::MapRenewWord, {"rt_map_renew_word", {Object, Int64}, Address}},
     {F::MapRenewText, {"rt_map_renew_text", {Object, String}, Address}},
+    {F::MapAddWord, {"rt_map_add_word", {Object, Int64}, Address}},
+    {F::MapAddText, {"rt_map_add_text", {Object, String}, Address}},
     {F::MapFailKey, {"rt_map_fail_key", {Object, Address, Location}}},
     {F::MapFailWordKey, {"rt_map_fail_word_key", {Object, Int64, Location}}},
     {F::MapCopy, {"rt_map_copy", {Object}, Object}},

@@ -169,6 +169,8 @@ enum class RuntimeFunction : uint16_t {
   MapPlaceText,
   MapRenewWord,
   MapRenewText,
+  MapAddWord,
+  MapAddText,
   MapFailKey,
   MapFailWordKey,
   MapCopy,

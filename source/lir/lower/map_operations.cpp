@@ -229,6 +229,17 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
       {operandValue(state, node, 0), mapKeySlot(state, node), value});
 }
 
+void lowerMapAdd(CodegenState& state, const IrNode& node) {
+  const Type type = state.context.types[operandType(state, node, 0)];
+  Id<LirNode> value = operandSlot(state, node, 2);
+  MapKey key = mapKey(state, node, RuntimeFunction::MapAddWord, RuntimeFunction::MapAddText, {});
+  Id<LirNode> place =
+      callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+  copyValue(state, place, value, type.second);
+  if (borrowsValue(node)) retainValueAt(state, type.second, place);
+  if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+}
+
 void lowerMapGet(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> map = operandType(state, node, 0);
