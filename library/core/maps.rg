@@ -593,14 +593,25 @@ extend Runtime:
         self.append_text(builder, " is not in the map")
         self.rt_fail(self.take_text(builder), location)
 
-    # Whether the key was there. Neither it nor its value needs a release.
-    rt_map_remove_word(map=int, key=int) -> bool:
+    # The entry that has left the map, or 0. The caller has the reference of its value from now on.
+    rt_map_remove_word(map=int, key=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
-        if entry == 0:
-            return false
-        self.take_out(map, entry, hash)
-        return true
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position < mask:
+                entry = self.rt_map_entry_at(map, position - 1)
+                if Memory.load_i64(entry) == key:
+                    self.leave_slot(slots, mask, at)
+                    self.leave_map(map, entry, position - 1)
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
 
     # Key and value end when the entry has left the map.
     rt_map_remove(map=int, entry=int):
@@ -617,20 +628,22 @@ extend Runtime:
         start = Memory.load_i64(entry)
         self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
 
-    # The same where the key takes a word: whoever has found the entry knows the hash.
-    rt_map_take_out_word(map=int, entry=int, key=int):
-        self.take_out(map, entry, self.spread_word(key))
+    take_out(map=int, entry=int, hash=int):
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        size = self.entry_size(map)
+        at = self.slot_of_entry(slots, mask, entry, Memory.load_i64(map + MapObject.entries) - size, size, hash)
+        position = (Memory.load_u32(slots + at * 4) & mask) - 1
+        self.leave_slot(slots, mask, at)
+        self.leave_map(map, entry, position)
 
     # The position is not used again, since a loop would take a new entry there for an old one.
-    take_out(map=int, entry=int, hash=int):
-        size = self.entry_size(map)
-        entries = Memory.load_i64(map + MapObject.entries)
-        self.leave_slot(map, entry, entries - size, size, hash)
+    leave_map(map=int, entry=int, position=int):
         if Memory.load_i64(entry) == 0:
             Memory.store_32(map + MapObject.zero, 0)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
-        if entry == entries + Memory.load_u32(map + MapObject.first) * size:
+        if position == Memory.load_u32(map + MapObject.first):
             self.find_first(map)
 
     find_first(map=int):
@@ -640,15 +653,12 @@ extend Runtime:
             first += 1
         Memory.store_32(map + MapObject.first, first)
 
-    # `before` is the place before the first entry, since slots hold the position plus one. Searches
-    # need not go on behind the slot when they end there.
-    leave_slot(map=int, entry=int, before=int, size=int, hash=int):
-        slots = Memory.load_i64(map + MapObject.slots)
-        mask = Memory.load_u32(map + MapObject.mask)
-        at = self.slot_of_entry(slots, mask, entry, before, size, hash)
+    # Searches need not go on behind the slot when they end there.
+    leave_slot(slots=int, mask=int, at=int):
         is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
         Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
 
+    # `before` is the place before the first entry, since slots hold the position plus one.
     slot_of_entry(slots=int, mask=int, entry=int, before=int, size=int, hash=int) -> int:
         at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:

@@ -40,8 +40,7 @@ Id<IrNode> failedSearch(const ReferenceState& state, int32_t from, int32_t to) {
     condition = irOperand(state.program, test, 0);
     isThere = !isThere;
   }
-  return isThere ? Id<IrNode>{}
-                 : operationBehind(state, from, condition, BuiltinOperation::MapHas);
+  return isThere ? Id<IrNode>{} : operationBehind(state, from, condition, BuiltinOperation::MapHas);
 }
 
 struct EntrySearch {
@@ -112,9 +111,8 @@ bool isNew(EntrySearch& search, Id<IrNode> set) {
   range.nodes.insert(range.nodes.end(), search.between.begin(), search.between.end());
   collectChanges(state, range.nodes);
   return isLocationKept(state, growthLocation(currentLocalType(state, search.entry.container))) &&
-         std::ranges::all_of(origins, [&](const EntryOrigins& pair) {
-           return isSameEntry(state, pair);
-         });
+         std::ranges::all_of(origins,
+                             [&](const EntryOrigins& pair) { return isSameEntry(state, pair); });
 }
 
 /// No function of the program compares the keys, and what a search finds is never null.

@@ -25,7 +25,7 @@ std::vector<Id<IrLocal>> copiesBehind(const ReferenceState& state, Id<IrLocal> l
 /// Goes back to the variable that both were copied from, or as far as copies lead. Adds the locals
 /// that it passes.
 LocalPair findOrigin(const ReferenceState& state, Id<IrLocal> a, Id<IrLocal> b,
-                 std::vector<Id<IrLocal>>& passed) {
+                     std::vector<Id<IrLocal>>& passed) {
   std::vector<Id<IrLocal>> left = copiesBehind(state, a);
   std::vector<Id<IrLocal>> right = copiesBehind(state, b);
   auto common = std::ranges::find_first_of(left, right);

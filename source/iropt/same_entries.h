@@ -16,7 +16,6 @@ inline Entry entryOf(const ReferenceState& state, Id<IrNode> access) {
   return {irOperand(state.program, access, 0), irOperand(state.program, access, 1)};
 }
 
-
 /// Two locals that should have the same value.
 struct LocalPair {
   Id<IrLocal> a{};

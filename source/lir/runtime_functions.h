@@ -147,7 +147,6 @@ enum class RuntimeFunction : uint16_t {
   MapRemove,
   MapRemoveWord,
   MapTakeOut,
-  MapTakeOutWord,
   MapFind,
   MapFindWord,
   MapFindText,
