@@ -488,10 +488,12 @@ extend Runtime:
 
     # The key is borrowed.
     rt_map_entry_text(map=int, text=int, default=int) -> int:
-        entry = self.rt_map_find_text(map, text)
+        hash = self.hash_text(text)
+        entry = self.find_text_entry(map, text, hash)
         if entry != 0:
             return entry + MapEntry.value
-        place = self.rt_map_add_text(map, text)
+        self.rt_retain(text)
+        place = self.new_place_of_text(map, hash, text)
         Memory.store_64(place, default)
         return place
 
@@ -566,19 +568,24 @@ extend Runtime:
         self.make_room(map)
         return self.rt_map_add_word(map, key)
 
-    # The key is borrowed.
+    # The key is borrowed. Who has searched for it has left its hash in the text.
     rt_map_add_text(map=int, text=int) -> int:
-        if self.is_full(map):
-            return self.add_text_with_room(map, text)
+        hash = Memory.load_i64(text + TextObject.hash)
+        if hash >= 0:
+            return self.rt_map_place_text(map, text)
         self.rt_retain(text)
-        hash = self.hash_text(text)
+        return self.new_place_of_text(map, hash, text)
+
+    new_place_of_text(map=int, hash=int, text=int) -> int:
+        if self.is_full(map):
+            return self.new_place_of_text_with_room(map, hash, text)
         entry = self.append_entry(map, hash, hash)
         Memory.store_64(entry + MapEntry.key, text)
         return entry + MapEntry.value
 
-    add_text_with_room(map=int, text=int) -> int:
+    new_place_of_text_with_room(map=int, hash=int, text=int) -> int:
         self.make_room(map)
-        return self.rt_map_add_text(map, text)
+        return self.new_place_of_text(map, hash, text)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)
