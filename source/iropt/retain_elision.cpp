@@ -6,6 +6,7 @@
 #include "iropt/exchanged_values.h"
 #include "iropt/known_empty_locals.h"
 #include "iropt/lent_records.h"
+#include "iropt/new_entries.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
 #include "iropt/renewed_entries.h"
@@ -436,6 +437,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   removeReleasesOfNothing(state);
   renewTexts(state);
   renewEntries(state);
+  addNewEntries(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }
