@@ -109,6 +109,13 @@ ListObject:
     data = 40
     size = 48
 
+# A copy of the rows of a list behind each other.
+FlatRows:
+    reads = 32768  # that have gone to the list so far
+    width = 32776  # of each row
+    size = 32784
+    never = -0x4000000000000000
+
 MapObject:
     key = 16
     value = 24

@@ -115,6 +115,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::ListPush4, {"rt_list_push4", {Object, Int32}}},
     {F::ListPush8, {"rt_list_push8", {Object, Int64}}},
     {F::ListReserve, {"rt_list_reserve", {Object, Int64}}},
+    {F::ListFlattenRows,
+     {"rt_flatten_rows", {Object, Int64, Int64, Object, Object, Address}, Int64}},
     {F::ListGrow, {"rt_list_grow", {Object}}},
     {F::ListPop, {"rt_list_pop", {Location}}},
     {F::ListInsert, {"rt_list_insert", {Object, Int64, Address, Location}}},

@@ -118,6 +118,7 @@ enum class RuntimeFunction : uint16_t {
   ListPush4,
   ListPush8,
   ListReserve,
+  ListFlattenRows,
   ListGrow,
   ListPop,
   ListInsert,

@@ -43,6 +43,13 @@ struct ListObject {
   static constexpr int64_t size = 48;
 };
 
+/// A copy of the rows of a list behind each other.
+struct FlatRows {
+  static constexpr int64_t reads = 32768;  // that have gone to the list so far
+  static constexpr int64_t width = 32776;  // of each row
+  static constexpr int64_t size = 32784;
+};
+
 struct MapObject {
   static constexpr int64_t key = 16;    // `TypeDescription`
   static constexpr int64_t value = 24;  // `TypeDescription`

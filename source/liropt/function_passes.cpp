@@ -9,6 +9,7 @@ namespace {
 constexpr int maximumSlotRounds = 3;
 constexpr int maximumHoistRounds = 6;
 constexpr int maximumUnrollRounds = 4;
+constexpr size_t maximumFinishedBlocks = 4096;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -81,6 +82,15 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   return changed;
 }
 
+/// For loops whose copies leave more that is the same in each round.
+void hoistFromCopies(LirOptimizer& optimizer) {
+  for (int round = 0; round < 2; round++) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, AfterPass::Simplify);
+  }
+}
+
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
   const Text& function = optimizer.module.functions[optimizer.function].linkName;
   std::string pass = joinTexts("pass ", optimizer.passCount, ", ", name, " of ", function);
@@ -106,6 +116,8 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 }
 
 void finishFunction(LirOptimizer& optimizer, TextReads reads) {
+  // Functions of this size hardly do their work in loops; it would take the most time for them.
+  if (currentBlocks(optimizer).size() > maximumFinishedBlocks) return;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
   if (runPass(
@@ -153,19 +165,23 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    }
     if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
-      for (int round = 0; round < 2; round++) {
-        mergeEqualValues(optimizer);
-        runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
-      }
+      hoistFromCopies(optimizer);
     }
     // An outer loop may follow when its body has become short.
+    bool unrolled = false;
     for (int round = 0; round < maximumUnrollRounds; round++) {
       if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
       mergeEqualValues(optimizer);
       runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
+      unrolled = true;
     }
+    if (unrolled) hoistFromCopies(optimizer);
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);

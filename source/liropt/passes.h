@@ -204,6 +204,9 @@ bool rotateLoops(LirOptimizer& optimizer);
 /// find the elements through a table. Loops must be rotated, and their invariants stand before
 /// them.
 bool tabulateRows(LirOptimizer& optimizer);
+/// Gives loops that go from row to row of a list by what stands in them a copy that finds the
+/// elements at once. Loops must be rotated, and their invariants stand before them.
+bool flattenStateTables(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);

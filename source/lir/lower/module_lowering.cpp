@@ -163,7 +163,7 @@ void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> mo
   state.moduleName = name;
   state.isMainModule = isMainModule;
   state.hasCallbacks |= !isMainModule;  // the next program with this unit may have some
-  state.sharesMemory |= !isMainModule;
+  state.sharesTruthValues |= !isMainModule;
   state.otherModuleInitializers = std::move(otherModuleInitializers);
 }
 

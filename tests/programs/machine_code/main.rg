@@ -82,6 +82,11 @@ Values:
             sum += self.products(n * 15, small * 17, middle * 9, depth - 1) * 31 + n * 257
         return sum - int(middle) * -31
 
+    # Reads numbers with a sign from memory, and multiplies as addresses can.
+    scaled(n=int, a=[i8], b=[i16], c=[i32]) -> int:
+        sum = n * 24 + n * 40 * int(a[0]) + n * 9 + int(b[1]) * 72 + int(c[1]) * 3 + int(c[0] * 5)
+        return (sum + int(a[1]) * 8) * (int(b[0]) + n * 2) + n * 4 - n * -48
+
     # The end of the second loop gives the next round its number, also behind a list that grew.
     multiply(by=int, digits=[int]):
         carry = 0
@@ -415,6 +420,8 @@ Main:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
+        for n in [0, 1, -3, 1 << 60]:
+            print(Values().scaled(n, [i8(-128), i8(127)], [i16(-32768), i16(-1)], [i32(-2147483647), i32(-5)]))
         print(Values().products(3, 4, 5, 0), Values().products(-7, 200, 4000000000, 3))
         digits = [1]
         for n in range(2, 30):

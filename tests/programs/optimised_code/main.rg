@@ -449,6 +449,10 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
+        cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
+        for size in [3, 1, -1, -3]:
+            print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
+        print(self.nearby(0, 0, [[int]]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
             grid.push(length(grid))
@@ -864,6 +868,19 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # Three rows and columns that are found once, whatever the sizes are.
+    nearby(height=int, width=int, board=[[int]]) -> string:
+        text = ""
+        for y in range(length(board)):
+            for x in range(length(board[y])):
+                sum = 0
+                for dy in range(-1, 2):
+                    for dx in range(-1, 2):
+                        if dx != 0 or dy != 0:
+                            sum = sum * 2 + board[abs((y + dy + height) % height)][abs((x + dx + width) % width)]
+                text += f"{sum} "
+        return text
 
     # A constant for the next round comes from the block that it goes to.
     cleared(rounds=int, rows=[int]) -> string:

@@ -14,6 +14,13 @@ Main:
             return length(text) * 10
         return 100 if text == "abcdefghi" or text != "abcdefghij" and text == "abc\0e" else -1
 
+    # All sums here hand over their parts in one place, or deep recursions would need much stack.
+    nested(text=string, depth=int) -> string:
+        if depth == 0:
+            return text + "." + text
+        inner = self.nested(f"{text}{depth}-{depth * depth}", depth - 1)
+        return f"{depth}({text + ":" + inner + ";" + text}, {length(inner)})"
+
     init(args=[string]):
         sizes = ["}": 2]
         print(f"{f"{sizes["}"]} and {f"{{x}} {length(args)}"}"} {"{" + f"}}{{"}")
@@ -69,3 +76,9 @@ Main:
                 part.truncate(size)
                 found.push(self.known(part + ending))
             print(found, self.known("ü€" + ending), self.known("abc\0e" + ending))
+        print(self.nested("t", 3))
+        for number in [0, 7, 10, 999999, 1000000, 10000007, 9223372036854775807]:
+            line = "ü"
+            line += to_text(-number)
+            line += to_text(number)
+            print(to_text(number) + "ü", f"{-number} {u64(number)}", line, length(line), "a" + to_text(-number) == f"a{-number}")
