@@ -44,13 +44,20 @@ bool isForNone(const LayoutState& state, int block, int target) {
           branch.falseTarget == state.blocks[size_t(target)]);
 }
 
-/// Whether the block goes to the target when two numbers are equal, which they mostly are not.
-bool isForEqual(const LayoutState& state, int block, int target) {
+/// Letters and bytes, also where they have become wider.
+bool isLetter(const LirNode& value) {
+  return value.type == LirValueType::Int8 || value.type == LirValueType::Int32 ||
+         value.kind == LirOpKind::ZeroExtend;
+}
+
+/// Whether the block goes to the target when a letter is a certain one, which it mostly is not.
+bool isForEqualLetters(const LayoutState& state, int block, int target) {
   const LowIrModule& module = state.module;
   const LirNode& branch = module.nodes[module.blocks[state.blocks[size_t(block)]].nodes.back()];
   if (branch.kind != LirOpKind::ConditionalBranch) return false;
   const LirNode& compare = module.nodes[branch.a];
-  if (compare.kind != LirOpKind::IntCompare || !isIntegerEquality(compareCode(compare))) {
+  if (compare.kind != LirOpKind::IntCompare || !isIntegerEquality(compareCode(compare)) ||
+      !isLetter(module.nodes[compare.a])) {
     return false;
   }
   bool isEqual = compareCode(compare) == LirCompareCode::Equal;
@@ -64,7 +71,7 @@ bool isBetterNext(const LayoutState& state, int block, int successor, int next) 
   if (deeper != 0) return deeper > 0;
   return shape.rarity[size_t(successor)] < shape.rarity[size_t(next)] ||
          isSecondTest(state, successor, next) || isForNone(state, block, next) ||
-         isForEqual(state, block, next);
+         isForEqualLetters(state, block, next);
 }
 
 /// The successor in the most loops, and of these one that runs often; the others have to wait. -1
