@@ -200,12 +200,13 @@ std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestReg
 /// A number for each way out.
 using WayNumbers = std::vector<int64_t>;
 
-/// What the phi takes from the ways; none unless these are constants that fit into a byte.
-std::optional<WayNumbers> constantsOf(const LirOptimizer& optimizer, Id<LirNode> phi,
-                                      const std::vector<WayOut>& outs) {
+/// What `valueOf` finds for the ways; none unless these are constants that fit into a byte.
+template <typename ValueOf>
+std::optional<WayNumbers> constantsOf(const LirOptimizer& optimizer,
+                                      const std::vector<WayOut>& outs, ValueOf valueOf) {
   WayNumbers numbers;
   for (const WayOut& out : outs) {
-    Id<LirNode> value = phiValue(optimizer, phi, out);
+    Id<LirNode> value = valueOf(out);
     if (!isIntConstant(optimizer, value)) return {};
     numbers.push_back(nodeAt(optimizer, value).immediate);
     if (numbers.back() < 0 || numbers.back() > UINT8_MAX) return {};
@@ -298,7 +299,10 @@ bool chooseConstants(LirOptimizer& optimizer, const TestRegion& region, const Ch
     bool isSame = std::ranges::all_of(table.outs, [&](const WayOut& out) {
       return phiValue(optimizer, phi, out) == phiValue(optimizer, phi, table.outs[0]);
     });
-    numbers.push_back(isSame ? std::nullopt : constantsOf(optimizer, phi, table.outs));
+    numbers.push_back(isSame ? std::nullopt
+                             : constantsOf(optimizer, table.outs, [&](const WayOut& out) {
+                                 return phiValue(optimizer, phi, out);
+                               }));
     if (!isSame && !numbers.back()) return false;
   }
   if (std::ranges::count_if(numbers, [](const auto& own) { return own.has_value(); }) > 2) {
@@ -314,6 +318,36 @@ bool chooseConstants(LirOptimizer& optimizer, const TestRegion& region, const Ch
     addPhiIncoming(optimizer, phis[i], between, value);
   }
   leaveBy(optimizer, head, newBranch(optimizer, between), {between});
+  return true;
+}
+
+/// What the function returns behind the way; none when it does more first.
+Id<LirNode> returnedBehind(const LirOptimizer& optimizer, const WayOut& out) {
+  Id<LirNode> end = terminatorOf(optimizer, out.target, LirOpKind::Return);
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[out.target].nodes;
+  bool onlyReturns =
+      end && std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> id) {
+        return nodeAt(optimizer, id).kind == LirOpKind::Phi || isIntConstant(optimizer, id);
+      });
+  if (!onlyReturns) return {};
+  Id<LirNode> value = nodeAt(optimizer, end).a;
+  bool isOwnPhi = value && nodeAt(optimizer, value).kind == LirOpKind::Phi &&
+                  std::ranges::find(nodes, value) != nodes.end();
+  return isOwnPhi ? phiValue(optimizer, value, out) : value;
+}
+
+/// Returns a constant from a table.
+bool returnConstant(LirOptimizer& optimizer, const TestRegion& region, const ChoiceTable& table) {
+  std::optional<WayNumbers> numbers = constantsOf(
+      optimizer, table.outs, [&](const WayOut& out) { return returnedBehind(optimizer, out); });
+  if (!numbers) return false;
+  Id<LirBlock> head = region.blocks[0];
+  gatherNodes(optimizer, region);
+  Id<LirNode> end =
+      copyNode(optimizer, terminatorOf(optimizer, table.outs[0].target, LirOpKind::Return));
+  LirValueType type = optimizer.module.functions[optimizer.function].resultType;
+  nodeAt(optimizer, end).a = TableReader(optimizer, head, region.root, table).read(*numbers, type);
+  leaveBy(optimizer, head, end, {});
   return true;
 }
 
@@ -341,6 +375,7 @@ bool replaceTests(LirOptimizer& optimizer, Id<LirBlock> head) {
   bool hasOneTarget = std::ranges::all_of(
       table->outs, [&table](const WayOut& out) { return out.target == table->outs[0].target; });
   if (hasOneTarget && chooseConstants(optimizer, *region, *table)) return true;
+  if (returnConstant(optimizer, *region, *table)) return true;
   if (table->outs.size() != 2) return false;
   chooseBlock(optimizer, *region, *table);
   return true;
