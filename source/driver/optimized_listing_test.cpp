@@ -114,6 +114,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_nearest", "select", 0, 2},
            // Both ends of a range are one test.
            {"Ranges_place", "icmp", 8, 4},
+           // A table tells letters apart, and a test whether they are in it.
+           {"Ranges_kind", "icmp", 11, 1},
+           {"Ranges_kind", "branch", 8, 0},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},

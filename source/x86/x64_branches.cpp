@@ -111,6 +111,9 @@ void selectSelect(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   if (isAbsoluteValue(generator, node)) return selectAbsoluteValue(generator, id);
   if (isFloatNode(node)) return selectFloatSelect(generator, id);
+  if (CountedTruth count = countedTruth(generator, node); count.truth) {
+    return selectCount(generator, id, count);
+  }
   if (isTruthNumber(generator, node)) {
     X86Condition condition = emitCondition(generator, node.a);
     int place = resultRegister(generator, id, rax);

@@ -86,8 +86,12 @@ struct Rotation {
   Id<LirNode> count{};  // in place of `bits`: its lower bits count
 };
 Rotation rotationOf(const FunctionPlan& plan, const LirNode& node);
-/// The truth value that the sum counts: it adds 1 when that holds. None for other sums.
-Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum);
+/// What a node computes that adds 1 to a number when a truth value holds.
+struct CountedTruth {
+  Id<LirNode> truth{};  // none for all other nodes
+  Id<LirNode> number{};
+};
+CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node);
 /// Whether the sum moves the bits of its second operand itself.
 bool isScaledSum(const FunctionPlan& plan, const LirNode& sum);
 /// Whether the select takes the sign off a float, its second operand.
@@ -140,6 +144,7 @@ void selectStore(X64Generator& generator, const LirNode& node);
 void selectCopy(X64Generator& generator, const LirNode& node);
 void selectFill(X64Generator& generator, const LirNode& node);
 void selectSum(X64Generator& generator, Id<LirNode> node);
+void selectCount(X64Generator& generator, Id<LirNode> node, const CountedTruth& count);
 void selectProduct(X64Generator& generator, Id<LirNode> node);
 void selectDivision(X64Generator& generator, Id<LirNode> node);
 void selectShift(X64Generator& generator, Id<LirNode> node);

@@ -196,6 +196,20 @@ void foldCount(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t
   plan.allocator.ties[sum.b] = {truth, {}};
 }
 
+/// The same for "truth ? x + 1 : x".
+void foldChosenCount(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
+  const LirNode& select = plan.at(nodes[position]);
+  const LirNode& next = plan.at(select.b);
+  bool isCount = next.kind == LirOpKind::Add && next.a == select.c && sizeOf(next.type) >= 4 &&
+                 plan.at(next.b).kind == LirOpKind::IntConstant && plan.at(next.b).immediate == 1 &&
+                 plan.uses[select.b].count == 1 &&
+                 plan.locations[select.b].kind == LocationKind::Slot;
+  bool isOwn = isOwnLoad(plan, nodes, position, select.a);
+  if (!isCount || (!isOwn && plan.locations[select.a].kind != LocationKind::Slot)) return;
+  if (isOwn) leaveToUser(plan, select.a);
+  plan.locations[select.b] = {};
+}
+
 /// Lets a sum move the bits of its second operand itself, as an address does.
 bool foldScale(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
   const LirNode& sum = plan.at(nodes[position]);
@@ -244,10 +258,15 @@ bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select) {
          plan.locations[select.c].kind == LocationKind::None;
 }
 
-Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum) {
-  if (sum.kind != LirOpKind::Add || plan.locations[sum.b].kind != LocationKind::None) return {};
-  const LirNode& count = plan.at(sum.b);
-  return count.kind == LirOpKind::Select ? count.a : Id<LirNode>{};
+CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node) {
+  if ((node.kind != LirOpKind::Add && node.kind != LirOpKind::Select) ||
+      plan.locations[node.b].kind != LocationKind::None) {
+    return {};
+  }
+  const LirNode& other = plan.at(node.b);
+  if (node.kind == LirOpKind::Add && other.kind == LirOpKind::Select) return {other.a, node.a};
+  if (node.kind == LirOpKind::Select && other.kind == LirOpKind::Add) return {node.a, node.c};
+  return {};
 }
 
 bool isScaledSum(const FunctionPlan& plan, const LirNode& sum) {
@@ -300,7 +319,10 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
       foldCondition(plan, nodes, i);
     }
-    if (node.kind == LirOpKind::Select) foldAbsoluteValue(plan, node);
+    if (node.kind == LirOpKind::Select) {
+      foldAbsoluteValue(plan, node);
+      foldChosenCount(plan, nodes, i);
+    }
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
     if (node.kind == LirOpKind::SignExtend && plan.locations[nodes[i]].kind == LocationKind::Slot &&
         isOwnLoad(plan, nodes, i, node.a)) {
@@ -309,7 +331,7 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     if (foldScale(plan, nodes, i)) continue;
     foldRotation(plan, nodes[i]);
     foldCount(plan, nodes, i);
-    if (countedTruth(plan, node)) continue;
+    if (countedTruth(plan, node).truth) continue;
     if (!takesMemory(node) && !takesInteger(plan, nodes[i])) continue;
     if (!isOwnLoad(plan, nodes, i, node.b)) {
       if (!isCommutative(node.kind) || !isOwnLoad(plan, nodes, i, node.a)) continue;

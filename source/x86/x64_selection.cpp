@@ -181,25 +181,6 @@ void selectRotation(X64Generator& generator, Id<LirNode> id, const Rotation& rot
   storeResult(generator, id, place);
 }
 
-/// Adds 1 to the first operand when the truth value holds: it is below 1 otherwise.
-void selectCount(X64Generator& generator, Id<LirNode> id, Id<LirNode> truth) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  OperandScratch scratch;
-  ValueLocation location = generator.locations[id];
-  bool isFree = location.kind == LocationKind::Register && !reads(generator, truth, location.data);
-  int place = isFree ? location.data : scratch.take();
-  loadInteger(generator, place, node.a);
-  if (isLoadedByUser(generator, truth)) {
-    X86Memory memory = memoryOperand(generator, generator.at(truth).a, scratch);
-    emitAluMemImm(emitter, X86Alu::Compare, memory, 1, 1);
-  } else {
-    emitCompareByteImm(emitter, integerIn(generator, truth, scratch), 1);
-  }
-  emitAluImm(emitter, X86Alu::SubtractWithBorrow, place, -1, sizeOf(node.type) == 8);
-  storeResult(generator, id, place);
-}
-
 }  // namespace
 
 // --- Integers ---
@@ -219,6 +200,26 @@ bool isDividedInPlace(const FunctionPlan& plan, const LirNode& division, Id<LirN
          place.data != int(rdx);
 }
 
+void selectCount(X64Generator& generator, Id<LirNode> id, const CountedTruth& count) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  auto [truth, number] = count;
+  OperandScratch scratch;
+  ValueLocation location = generator.locations[id];
+  bool isFree = location.kind == LocationKind::Register && !reads(generator, truth, location.data);
+  int place = isFree ? location.data : scratch.take();
+  loadInteger(generator, place, number);
+  // A truth value that does not hold is below 1.
+  if (isLoadedByUser(generator, truth)) {
+    X86Memory memory = memoryOperand(generator, generator.at(truth).a, scratch);
+    emitAluMemImm(emitter, X86Alu::Compare, memory, 1, 1);
+  } else {
+    emitCompareByteImm(emitter, integerIn(generator, truth, scratch), 1);
+  }
+  emitAluImm(emitter, X86Alu::SubtractWithBorrow, place, -1, sizeOf(node.type) == 8);
+  storeResult(generator, id, place);
+}
+
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -229,7 +230,9 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   if (Rotation rotation = isRotation ? rotationOf(generator, node) : Rotation{}; rotation.value) {
     return selectRotation(generator, id, rotation);
   }
-  if (Id<LirNode> truth = countedTruth(generator, node)) return selectCount(generator, id, truth);
+  if (CountedTruth count = countedTruth(generator, node); count.truth) {
+    return selectCount(generator, id, count);
+  }
   if (isScaledSum(generator, node)) {
     OperandScratch taken;
     X86Memory memory = memoryOperand(generator, a, taken);

@@ -261,6 +261,14 @@ Words:
                 longest = word + "."
         return f"{counts} {longest}"
 
+    numbers(text=string) -> string:
+        numbers = [string: int]
+        for word in text.split(" "):
+            if word not in numbers:
+                numbers.remove("a")
+                numbers[word] = length(numbers)
+        return f"{numbers}"
+
     built(count=int) -> string:
         text = "start"
         shown = ""
@@ -491,7 +499,7 @@ Main:
 
         print((&Walks()).show())
         print((&Letters()).read("a bcde fg ñandú hi "), (&Letters()).exchanged("abc"))
-        print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
+        print(Words().count("a bb a ccc bb a"), Words().numbers("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)
         labels = [Label("x" + texts[0]), Label("y")]
