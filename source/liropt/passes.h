@@ -218,6 +218,8 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
+/// Takes from a table what many tests of a letter or another small number decide.
+bool takeChoicesFromTables(LirOptimizer& optimizer);
 
 /// Gives each edge that leads from a choice to phis a block of its own, where back ends put moves.
 void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer);
