@@ -271,6 +271,8 @@ bool joinPushesOfArms(LirOptimizer& optimizer);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether the value is surely 0 or 1.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
