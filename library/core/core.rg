@@ -109,11 +109,11 @@ ListObject:
     data = 40
     size = 48
 
-# A copy of the rows of a list behind each other, in 2 bytes each.
+# A copy of the rows of a list behind each other.
 FlatRows:
-    reads = 16384  # that have gone to the list so far
-    width = 16392  # of each row
-    size = 16400
+    reads = 32768  # that have gone to the list so far
+    width = 32776  # of each row
+    size = 32784
     never = -0x4000000000000000
 
 MapObject:

@@ -117,26 +117,22 @@ extend Runtime:
         row = Memory.load_i64(list + ListObject.data) + field
         first = Memory.load_i64(row)
         width = 0 if first == 0 else Memory.load_i64(first + ListObject.count)
-        bits = 1
-        while 1 << bits < width * 2:
+        bits = 3
+        while 1 << bits < width * 8:
             bits += 1
         if width == 0 or count > FlatRows.reads >> bits or list == written or list == also_written:
             return FlatRows.never
         reads = Memory.load_i64(table + FlatRows.reads)
-        if reads < count * width:
-            Memory.store_64(table + FlatRows.reads, count * width)
-            return reads - count * width
+        wanted = count * (width / 8 + 8)
+        if reads < wanted:
+            Memory.store_64(table + FlatRows.reads, wanted)
+            return reads - wanted
         Memory.store_64(table + FlatRows.width, width)
         for _ in range(count):
             list = Memory.load_i64(row)
             if list == 0 or list == written or list == also_written or Memory.load_i64(list + ListObject.count) != width:
                 return FlatRows.never
-            elements = Memory.load_i64(list + ListObject.data)
-            for i in range(width):
-                element = Memory.load_i64(elements + i * 8)
-                if element + 0x8000 & ~0xffff != 0:
-                    return FlatRows.never
-                Memory.store_16(table + i * 2, element)
+            Memory.copy_memory(table, Memory.load_i64(list + ListObject.data), width * 8)
             table += 1 << bits
             row += size
         return bits

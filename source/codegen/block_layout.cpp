@@ -45,13 +45,34 @@ bool isForNone(const LayoutState& state, int block, int target) {
           branch.falseTarget == state.blocks[size_t(target)]);
 }
 
+/// Letters and bytes, also where they have become wider.
+bool isLetter(const LirNode& value) {
+  return value.type == LirValueType::Int8 || value.type == LirValueType::Int32 ||
+         value.kind == LirOpKind::ZeroExtend;
+}
+
+/// Whether the block goes to the target when a letter is a certain one, which it mostly is not.
+bool isForEqualLetters(const LayoutState& state, int block, int target) {
+  const LowIrModule& module = state.module;
+  const LirNode& branch = module.nodes[module.blocks[state.blocks[size_t(block)]].nodes.back()];
+  if (branch.kind != LirOpKind::ConditionalBranch) return false;
+  const LirNode& compare = module.nodes[branch.a];
+  if (compare.kind != LirOpKind::IntCompare || !isIntegerEquality(compareCode(compare)) ||
+      !isLetter(module.nodes[compare.a])) {
+    return false;
+  }
+  bool isEqual = compareCode(compare) == LirCompareCode::Equal;
+  return (isEqual ? branch.target : branch.falseTarget) == state.blocks[size_t(target)];
+}
+
 /// Whether the successor of the block had better follow than the one that was found before.
 bool isBetterNext(const LayoutState& state, int block, int successor, int next) {
   const FunctionShape& shape = state.shape;
   int deeper = shape.loopDepth[size_t(successor)] - shape.loopDepth[size_t(next)];
   if (deeper != 0) return deeper > 0;
   return shape.rarity[size_t(successor)] < shape.rarity[size_t(next)] ||
-         isSecondTest(state, successor, next) || isForNone(state, block, next);
+         isSecondTest(state, successor, next) || isForNone(state, block, next) ||
+         isForEqualLetters(state, block, next);
 }
 
 /// A way behind a branch that only gives constants to phis, and the other one, which gets to these

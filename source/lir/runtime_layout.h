@@ -43,11 +43,11 @@ struct ListObject {
   static constexpr int64_t size = 48;
 };
 
-/// A copy of the rows of a list behind each other, in 2 bytes each.
+/// A copy of the rows of a list behind each other.
 struct FlatRows {
-  static constexpr int64_t reads = 16384;  // that have gone to the list so far
-  static constexpr int64_t width = 16392;  // of each row
-  static constexpr int64_t size = 16400;
+  static constexpr int64_t reads = 32768;  // that have gone to the list so far
+  static constexpr int64_t width = 32776;  // of each row
+  static constexpr int64_t size = 32784;
 };
 
 struct MapObject {

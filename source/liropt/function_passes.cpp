@@ -136,6 +136,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runAndMerge(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify);
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
+  if (runPass(optimizer, "takeChoicesFromTables", takeChoicesFromTables, simplify)) {
+    mergeEqualValues(optimizer);
+    changed = true;
+  }
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   if (runPass(optimizer, "guardOwnCalls", guardOwnCalls, simplify)) {
     mergeEqualValues(optimizer);

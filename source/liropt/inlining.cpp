@@ -395,10 +395,10 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
       id == module.suspendFunction) {
     return -1;
   }
-  // `shortenAppends` looks for the calls of the first three, `pairSines` for the others.
+  // Passes look for calls of these.
   const KnownFunctions& known = optimizer.known;
-  if (id == known.stringAppend || id == known.listNew || facts.pushedBytes > 0 ||
-      id == known.sine || id == known.cosine) {
+  if (id == known.stringAppend || id == known.listNew || id == known.listGrow ||
+      facts.pushedBytes > 0 || id == known.sine || id == known.cosine) {
     return -1;
   }
   int64_t cost = 0;

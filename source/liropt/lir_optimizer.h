@@ -64,6 +64,7 @@ struct KnownFunctions {
   Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};
+  Id<LirFunction> listGrow{};
   Id<LirFunction> flattenRows{};
   Id<LirFunction> loopChunk{};  // makes lists that lie in the elements of others
   Id<LirFunction> sine{};

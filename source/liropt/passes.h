@@ -221,6 +221,8 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
+/// Takes from a table what many tests of a letter or another small number decide.
+bool takeChoicesFromTables(LirOptimizer& optimizer);
 
 /// Gives each edge that leads from a choice to phis a block of its own, where back ends put moves.
 void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer);
@@ -272,6 +274,8 @@ bool joinPushesOfArms(LirOptimizer& optimizer);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether the value is surely 0 or 1.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);

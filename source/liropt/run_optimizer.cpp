@@ -54,6 +54,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
+                     .listGrow = find(RuntimeFunction::ListGrow),
                      .flattenRows = find(RuntimeFunction::ListFlattenRows),
                      .loopChunk = find(RuntimeFunction::LoopChunk),
                      .sine = find(RuntimeFunction::MathSin),
@@ -218,8 +219,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   // New calls of these may come.
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
-    removeUnreachableFunctions(optimizer,
-                               {optimizer.known.listReserve, optimizer.known.flattenRows, optimizer.known.sinePair, objectTake});
+    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
+                                           optimizer.known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);

@@ -6,8 +6,8 @@
 
 // Matchers and automata go through a list of rows by what stands in them: each round waits for the
 // address of a row, that of its elements, and the element. A loop that has done so for a while gets
-// a copy of all rows behind each other, of short numbers, and goes on in a copy of itself that
-// finds the next element at once.
+// a copy of all rows behind each other, and goes on in a copy of itself that finds the next element
+// at once.
 namespace rung {
 namespace {
 
@@ -15,7 +15,7 @@ constexpr int maximumLoops = 4;  // in a function
 constexpr size_t maximumBlocks = 48;
 constexpr size_t maximumNodes = 400;
 constexpr size_t maximumSteps = 32;  // from an index back to the element that it comes from
-constexpr int64_t firstReads = 256;  // before anybody looks at the size of the table
+constexpr int64_t firstReads = 128;  // before anybody looks at the size of the table
 
 /// Rows that stand in elements of a list.
 struct RowsPlace {
@@ -39,8 +39,9 @@ struct TableRead {
 
 struct TableLoop {
   LirOptimizer& optimizer;
-  const NaturalLoop& natural;
-  LoopWays ways{};
+  NaturalLoop natural;
+  Id<LirBlock> entry{};                  // from which control comes into the loop
+  std::vector<Id<LirBlock>> latches{};   // from which it comes back to the start
   std::vector<TableRead> reads{};        // the first one leads to the next row
   std::array<Id<LirNode>, 2> written{};  // objects that must be none of the rows
 
@@ -185,25 +186,37 @@ bool rowsStay(TableLoop& loop) {
   });
 }
 
-bool findReads(TableLoop& loop) {
-  LirOptimizer& optimizer = loop.optimizer;
-  std::vector<TableRead> found;
-  size_t nodes = 0;
-  for (int block : loop.natural.blocks) {
-    nodes += nodesAt(optimizer, block).size();
-    for (Id<LirNode> id : nodesAt(optimizer, block)) {
-      if (std::optional<TableRead> read = matchRead(optimizer, id)) found.push_back(*read);
+/// Whether the rows that the loop goes through stay the same. With `element`: those in which this
+/// one stands.
+std::optional<TableLoop> findTableLoop(LirOptimizer& optimizer, const NaturalLoop& natural,
+                                       Id<LirNode> element = {}) {
+  if (natural.blocks.size() > maximumBlocks) return {};
+  markNodes(optimizer, natural);
+  TableLoop loop{.optimizer = optimizer, .natural = natural};
+  for (int before : optimizer.graph.predecessors[size_t(natural.header)]) {
+    Id<LirBlock> block = optimizer.graph.blocks[size_t(before)];
+    if (isInLoop(natural, before)) {
+      loop.latches.push_back(block);
+    } else if (std::exchange(loop.entry, block)) {
+      return {};
     }
   }
-  if (nodes > maximumNodes) return false;
-  auto first = std::ranges::find_if(
-      found, [&](const TableRead& read) { return leadsToNextRow(loop, read); });
-  if (first == found.end() || loop.holds(first->place.list)) return false;
-  std::swap(*first, found.front());
-  RowsPlace place = found.front().place;
-  std::erase_if(found, [&](const TableRead& read) { return read.place != place; });
-  loop.reads = std::move(found);
-  return rowsStay(loop);
+  size_t nodes = 0;
+  for (int block : natural.blocks) {
+    nodes += nodesAt(optimizer, block).size();
+    for (Id<LirNode> id : nodesAt(optimizer, block)) {
+      if (std::optional<TableRead> read = matchRead(optimizer, id)) loop.reads.push_back(*read);
+    }
+  }
+  if (nodes > maximumNodes) return {};
+  auto first = std::ranges::find_if(loop.reads, [&](const TableRead& read) {
+    return element ? read.element == element : leadsToNextRow(loop, read);
+  });
+  if (first == loop.reads.end() || loop.holds(first->place.list)) return {};
+  std::swap(*first, loop.reads.front());
+  RowsPlace place = loop.reads.front().place;
+  std::erase_if(loop.reads, [&](const TableRead& read) { return read.place != place; });
+  return rowsStay(loop) ? std::optional(loop) : std::nullopt;
 }
 
 /// Writes the blocks between the two loops.
@@ -260,104 +273,142 @@ void readTable(TableLoop& loop, const BlockCopies& copies, const FlatTable& tabl
           read.rowIndex ? mapped(copies.values, read.rowIndex) : writer.number(read.fixedRow);
       Id<LirNode> column =
           read.column ? mapped(copies.values, read.column) : writer.number(read.fixedColumn);
-      column = writer.write(LirOpKind::ShiftLeft, word, column, writer.number(1));
+      column = writer.write(LirOpKind::ShiftLeft, word, column, writer.number(3));
       Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, table.elements, column);
       index = writer.write(LirOpKind::ShiftLeft, word, index, table.rowShift);
       place = writer.write(LirOpKind::Offset, pointer, place, index);
-      Id<LirNode> element = writer.write(LirOpKind::Load, LirValueType::Int16, place);
-      element = writer.write(LirOpKind::SignExtend, word, element);
+      Id<LirNode> element = writer.write(LirOpKind::Load, word, place);
       growNodeTables(optimizer);
       optimizer.replacement[id] = element;
     }
   }
 }
 
-/// Counts what the loop reads of the rows, and lets it go on in its copy when that pays.
-void splitLoop(TableLoop& loop, Id<LirNode> table) {
+/// What counts the reads of a loop.
+struct ReadCounter {
+  Id<LirNode> left{};   // a slot: reads before the next look at the table
+  Id<LirNode> table{};  // the slot of the copied rows
+};
+
+/// Asks for a copy of the rows. Control goes on at `found`, or at `missing` with another count.
+FlatTable writeLook(const TableLoop& loop, const ReadCounter& counter, Id<LirBlock> block,
+                    Id<LirBlock> found, Id<LirBlock> missing) {
   LirOptimizer& optimizer = loop.optimizer;
-  LowIrModule& module = optimizer.module;
-  const BlockGraph& graph = optimizer.graph;
   constexpr LirValueType word = LirValueType::Int64;
   constexpr LirValueType pointer = LirValueType::Pointer;
-  Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
-  Id<LirBlock> entry = graph.blocks[size_t(loop.ways.entry)];
-  Id<LirBlock> latch = graph.blocks[size_t(loop.ways.latch)];
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
-  BlockCopies copies = copyBlocks(optimizer, originals);
-  Id<LirBlock> copiedHeader = *copies.blocks.find(header);
-
-  Id<LirNode> left = newSlot(optimizer, 8, 8);  // reads before the next look
-  Id<LirBlock> count = newBlock(optimizer, {});
-  Id<LirBlock> look = newBlock(optimizer, {});
-  Id<LirBlock> wait = newBlock(optimizer, {});
-  Id<LirBlock> change = newBlock(optimizer, {});
-  Id<LirBlock> back = newForwardingBlock(optimizer, header);
-
-  StepWriter writer{optimizer, count};
-  writer.choose(LirCompareCode::SignedGreater, writer.write(LirOpKind::Load, word, left),
-                writer.number(0), back, look);
-  writer.block = look;
+  StepWriter writer{optimizer, block};
   const RowsPlace& place = loop.reads[0].place;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   auto written = [&](size_t i) { return loop.written[i] ? loop.written[i] : none; };
-  module.currentBlock = look;
   Id<LirNode> size = writer.number(place.size);
   Id<LirNode> field = writer.number(place.field);
-  Id<LirNode> result = lirCallFunction(module, optimizer.known.flattenRows,
-                                       {place.list, size, field, written(0), written(1), table});
+  optimizer.module.currentBlock = block;
+  Id<LirNode> result =
+      lirCallFunction(optimizer.module, optimizer.known.flattenRows,
+                      {place.list, size, field, written(0), written(1), counter.table});
   nodeAt(optimizer, result).isSlowPath = true;
   growNodeTables(optimizer);
-  writer.choose(LirCompareCode::SignedLess, result, writer.number(0), wait, change);
-  writer.block = wait;
+  writer.choose(LirCompareCode::SignedLess, result, writer.number(0), missing, found);
+
+  writer.block = missing;
   Id<LirNode> more = writer.write(LirOpKind::Subtract, word, writer.number(0), result);
-  writer.write(LirOpKind::Store, word, more, left);
-  nodesOf(optimizer, wait).push_back(newBranch(optimizer, back));
-  writer.block = change;
-  FlatTable flat{.rowShift = result};
+  writer.write(LirOpKind::Store, word, more, counter.left);
+  writer.block = found;
+  // The loops around know by this that it pays.
+  writer.write(LirOpKind::Store, word, writer.number(-1), counter.left);
   Id<LirNode> width =
-      writer.write(LirOpKind::Offset, pointer, table, writer.number(FlatRows::width));
-  flat.width = writer.write(LirOpKind::Load, word, width);
-  flat.elements = table;
-  nodesOf(optimizer, change).push_back(newBranch(optimizer, copiedHeader));
-  for (Id<LirBlock> block : {look, wait, change})
+      writer.write(LirOpKind::Offset, pointer, counter.table, writer.number(FlatRows::width));
+  return {.elements = counter.table,
+          .rowShift = result,
+          .width = writer.write(LirOpKind::Load, word, width)};
+}
+
+/// Lets the loop go on in a copy, which finds the elements at once, when the number of reads that
+/// are left compares with 0 like this.
+void splitLoop(TableLoop& loop, const ReadCounter& counter, LirCompareCode code) {
+  LirOptimizer& optimizer = loop.optimizer;
+  const BlockGraph& graph = optimizer.graph;
+  Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
+  std::vector<Id<LirBlock>> originals;
+  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
+  BlockCopies copies = copyBlocks(optimizer, originals);
+
+  Id<LirBlock> test = newBlock(optimizer, {});
+  Id<LirBlock> look = newBlock(optimizer, {});
+  Id<LirBlock> missing = newBlock(optimizer, {});
+  Id<LirBlock> found = newBlock(optimizer, {});
+  Id<LirBlock> back = newForwardingBlock(optimizer, header);
+  StepWriter writer{optimizer, test};
+  Id<LirNode> left = writer.write(LirOpKind::Load, LirValueType::Int64, counter.left);
+  writer.choose(code, left, writer.number(0), look, back);
+  readTable(loop, copies, writeLook(loop, counter, look, found, missing));
+  nodesOf(optimizer, missing).push_back(newBranch(optimizer, back));
+  nodesOf(optimizer, found).push_back(newBranch(optimizer, *copies.blocks.find(header)));
+  for (Id<LirBlock> block : {look, missing, found})
     nodeAt(optimizer, blockTerminator(optimizer, block)).isSlowPath = true;
-  growNodeTables(optimizer);
 
-  for (Id<LirNode> phi : lirBlockPhis(module, header)) {
+  std::vector<Id<LirNode>> phis;  // what the ends of the round bring along
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, header)) {
+    Id<LirNode> next = lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, phi).type);
+    for (Id<LirBlock> latch : loop.latches) {
+      addPhiIncoming(optimizer, next, latch,
+                     lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), latch));
+      removePhiIncoming(optimizer, phi, latch);
+    }
+    phis.push_back(next);
+    addPhiIncoming(optimizer, phi, back, next);
     Id<LirNode> copy = *copies.values.find(phi);
-    Id<LirNode> next = lirPhiValueFor(module, nodeAt(optimizer, phi), latch);
-    removePhiIncoming(optimizer, copy, entry);
-    addPhiIncoming(optimizer, copy, change, next);
+    removePhiIncoming(optimizer, copy, loop.entry);
+    addPhiIncoming(optimizer, copy, found, next);
   }
-  replaceTarget(optimizer, blockTerminator(optimizer, latch), header, count);
-  replacePhiBlocks(optimizer, header, latch, back);
-  readTable(loop, copies, flat);
-
-  // The element has been read for sure when it is counted.
-  for (Id<LirBlock> block : originals) {
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    if (std::ranges::find(nodes, loop.reads[0].element) == nodes.end()) continue;
-    Id<LirNode> old = lirAppendNode(module, LirOpKind::Load, word, left);
-    Id<LirNode> next = lirAppendNode(module, LirOpKind::Add, word, old, writer.number(-1));
-    Id<LirNode> store = lirAppendNode(module, LirOpKind::Store, word, next, left);
-    insertBeforeTerminator(optimizer, block, std::vector{old, next, store});
-    break;
-  }
-  Id<LirNode> start =
-      lirAppendNode(module, LirOpKind::Store, word, writer.number(firstReads), left);
-  Id<LirNode> reads =
-      lirAppendNode(module, LirOpKind::Offset, pointer, table, writer.number(FlatRows::reads));
-  Id<LirNode> sure =
-      lirAppendNode(module, LirOpKind::Store, word, writer.number(firstReads), reads);
-  insertBeforeTerminator(optimizer, entry, std::vector{start, reads, sure});
+  std::vector<Id<LirNode>>& tests = nodesOf(optimizer, test);
+  tests.insert(tests.begin(), phis.begin(), phis.end());
+  for (Id<LirBlock> latch : loop.latches)
+    replaceTarget(optimizer, blockTerminator(optimizer, latch), header, test);
   growNodeTables(optimizer);
-  addBlocks(optimizer, {count, look, wait, change, back});
+  addBlocks(optimizer, {test, look, missing, found, back});
   mergeBehindCopies(optimizer, copies);
-  insertAtEntry(optimizer, std::vector{left});
   placeNewConstants(optimizer);
   growNodeTables(optimizer);
   applyReplacements(optimizer);
+}
+
+/// The same for a loop with this header when one around it has been split.
+void splitAgain(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock> header,
+                Id<LirNode> element) {
+  for (const NaturalLoop& natural : findLoops(optimizer, computeDominators(optimizer))) {
+    if (optimizer.graph.blocks[size_t(natural.header)] != header) continue;
+    std::optional<TableLoop> loop = findTableLoop(optimizer, natural, element);
+    if (loop) splitLoop(*loop, counter, LirCompareCode::Equal);
+    return;
+  }
+}
+
+/// Lets the original loop count its reads from the block before it on.
+void countReads(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock> entry,
+                Id<LirNode> element) {
+  LowIrModule& module = optimizer.module;
+  constexpr LirValueType word = LirValueType::Int64;
+  auto write = [&](LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
+    return lirAppendNode(module, kind, type, a, b);
+  };
+  Id<LirNode> first = makeIntConstant(optimizer, word, firstReads);
+  Id<LirNode> reads = write(LirOpKind::Offset, LirValueType::Pointer, counter.table,
+                            makeIntConstant(optimizer, word, FlatRows::reads));
+  insertBeforeTerminator(optimizer, entry,
+                         std::vector{write(LirOpKind::Store, word, first, counter.left), reads,
+                                     write(LirOpKind::Store, word, first, reads)});
+  auto reader = std::ranges::find_if(currentBlocks(optimizer), [&](Id<LirBlock> block) {
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    return std::ranges::find(nodes, element) != nodes.end();
+  });
+  Id<LirNode> left = write(LirOpKind::Load, word, counter.left);
+  Id<LirNode> next = write(LirOpKind::Add, word, left, makeIntConstant(optimizer, word, -1));
+  insertBeforeTerminator(
+      optimizer, *reader,
+      std::vector{left, next, write(LirOpKind::Store, word, next, counter.left)});
+  placeNewConstants(optimizer);
+  growNodeTables(optimizer);
 }
 
 }  // namespace
@@ -368,8 +419,13 @@ bool flattenStateTables(LirOptimizer& optimizer) {
       optimizer.facts[optimizer.function].isInCircle) {
     return false;
   }
-  Set<Id<LirBlock>> seen;  // headers
-  Id<LirNode> table{};     // for one loop after the other
+  Set<Id<LirBlock>> seen;     // headers
+  Id<LirNode> sharedTable{};  // for one loop without others behind the other
+  auto newTable = [&] {
+    Id<LirNode> table = newSlot(optimizer, FlatRows::size, 8);
+    insertAtEntry(optimizer, std::vector{table});
+    return table;
+  };
   bool changed = changeLoops(optimizer, maximumLoops, [&] {
     joinLoopEntries(optimizer);
     findPrivateSlots(optimizer);
@@ -377,17 +433,25 @@ bool flattenStateTables(LirOptimizer& optimizer) {
     LoopNest nest = findLoopNest(optimizer, loops);
     for (size_t i = 0; i < loops.size(); i++) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
-      if (!seen.add(header) || nest.hasInner[i] || loops[i].blocks.size() > maximumBlocks) continue;
-      std::optional<LoopWays> ways = findLoopWays(optimizer, loops[i]);
-      if (!ways) continue;
-      markNodes(optimizer, loops[i]);
-      TableLoop loop{.optimizer = optimizer, .natural = loops[i], .ways = *ways};
-      if (!findReads(loop)) continue;
-      if (!table) {
-        table = newSlot(optimizer, FlatRows::size, 8);
-        insertAtEntry(optimizer, std::vector{table});
+      if (!seen.add(header) || nest.hasInner[i]) continue;
+      std::optional<TableLoop> loop = findTableLoop(optimizer, loops[i]);
+      if (!loop) continue;
+      Id<LirNode> element = loop->reads[0].element;
+      int parent = nest.parent[i];
+      std::optional<TableLoop> around =
+          parent >= 0 ? findTableLoop(optimizer, loops[size_t(parent)], element) : std::nullopt;
+      if (!around && !sharedTable) sharedTable = newTable();
+      ReadCounter counter{.left = newSlot(optimizer, 8, 8),
+                          .table = around ? newTable() : sharedTable};
+      insertAtEntry(optimizer, std::vector{counter.left});
+      Id<LirBlock> entry = (around ? around : loop)->entry;
+      if (around) {
+        splitLoop(*around, counter, LirCompareCode::SignedLessOrEqual);
+        splitAgain(optimizer, counter, header, element);
+      } else {
+        splitLoop(*loop, counter, LirCompareCode::Equal);
       }
-      splitLoop(loop, table);
+      countReads(optimizer, counter, entry, element);
       return true;
     }
     return false;

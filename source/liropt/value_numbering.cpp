@@ -366,8 +366,8 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
 
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
-  return callee &&
-         (optimizer.facts[callee].pushedBytes > 0 || callee == optimizer.known.listReserve);
+  return callee && (optimizer.facts[callee].pushedBytes > 0 ||
+                    callee == optimizer.known.listReserve || callee == optimizer.known.listGrow);
 }
 
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {
