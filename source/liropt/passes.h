@@ -158,6 +158,9 @@ bool decideBranches(LirOptimizer& optimizer);
 bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
+/// it. Leaves blocks that nothing reaches.
+bool selectTruths(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
