@@ -116,7 +116,8 @@ extend Runtime:
         count = Memory.load_i64(list + ListObject.count)
         start = Memory.load_i64(list + ListObject.data) + field
         first = Memory.load_i64(start)
-        width = 0 if first == 0 else Memory.load_i64(first + ListObject.count)
+        # Others than single numbers only look the same where the column is fixed.
+        width = 0 if first == 0 or self.element_size(first) != 8 else Memory.load_i64(first + ListObject.count)
         shift = 3
         while 1 << shift < width * 8:
             shift += 1
