@@ -200,8 +200,13 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
-    runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    bool carries = runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+    carries |= runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    if (carries) {
+      // Loops may have carried the same number before.
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
+    }
   }
   changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
