@@ -159,6 +159,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
         runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
         runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
       }
+      // What led out of the loop may have told already what is asked behind it.
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
+      runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
     }
     if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
