@@ -4,6 +4,7 @@
 
 #include "iropt/borrowed_variables.h"
 #include "iropt/exchanged_values.h"
+#include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
 #include "iropt/lent_records.h"
 #include "iropt/new_entries.h"
@@ -435,6 +436,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
+  handObjectsToContainers(state, copies);
   renewTexts(state);
   renewEntries(state);
   addNewEntries(state, flow);

@@ -213,6 +213,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   }
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
+  changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;
