@@ -72,6 +72,13 @@ Relations narrowed(Relations known, const Test& test, bool holds) {
   return known;
 }
 
+/// What every branch knows: a new object is somewhere.
+Relations relationsAtFirst(const LirOptimizer& optimizer, const Test& test) {
+  Id<LirFunction> callee = calleeFunction(optimizer, test.values.first);
+  bool isObject = callee && !test.values.second && optimizer.facts[callee].makesObject;
+  return isObject ? Relations{less | greater, less | greater} : Relations{};
+}
+
 /// 1 or 0 when what is known decides the test, else -1.
 int resultOf(const Relations& known, const Test& test) {
   uint8_t possible = test.isSigned ? known.asSigned : known.asUnsigned;
@@ -111,7 +118,8 @@ bool decideBranches(LirOptimizer& optimizer) {
     if (Id<LirNode> last = branchOf(block)) {
       Test test = testOf(optimizer, nodeAt(optimizer, last).a);
       const Relations* relations = known.find(test.values);
-      int result = relations == nullptr ? -1 : resultOf(*relations, test);
+      int result =
+          resultOf(relations == nullptr ? relationsAtFirst(optimizer, test) : *relations, test);
       if (result >= 0 && !isIntConstant(optimizer, nodeAt(optimizer, last).a)) {
         Id<LirNode> constant = makeIntConstant(optimizer, LirValueType::Int8, result);
         nodeAt(optimizer, last).a = constant;
