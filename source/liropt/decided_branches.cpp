@@ -72,6 +72,13 @@ Relations narrowed(Relations known, const Test& test, bool holds) {
   return known;
 }
 
+/// What every branch knows: a new object is somewhere.
+Relations relationsAtFirst(const LirOptimizer& optimizer, const Test& test) {
+  Id<LirFunction> callee = calleeFunction(optimizer, test.values.first);
+  bool isObject = callee && !test.values.second && optimizer.facts[callee].makesObject;
+  return isObject ? Relations{less | greater, less | greater} : Relations{};
+}
+
 /// 1 or 0 when what is known decides the test, else -1.
 int resultOf(const Relations& known, const Test& test) {
   uint8_t possible = test.isSigned ? known.asSigned : known.asUnsigned;
@@ -98,7 +105,7 @@ bool decideBranches(LirOptimizer& optimizer) {
   auto resultOfValue = [&](Id<LirNode> condition) {
     Test test = testOf(optimizer, condition);
     const Relations* relations = known.find(test.values);
-    return relations == nullptr ? -1 : resultOf(*relations, test);
+    return resultOf(relations == nullptr ? relationsAtFirst(optimizer, test) : *relations, test);
   };
   // Behind the block, phis may bring along what a compare has found.
   auto decideCarriedCompares = [&](int block) {

@@ -219,8 +219,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "testHighestIndexFirst", testHighestIndexFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
+  changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;
