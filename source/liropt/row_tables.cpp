@@ -186,76 +186,67 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
 
 /// Writes the blocks before the loop.
 struct TableWriter {
-  LirOptimizer& optimizer;
+  BlockWriter nodes;
   Id<LirBlock> slow{};
-  Id<LirBlock> block{};
   std::vector<Id<LirBlock>> added{};
 
-  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
-    Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
-    nodesOf(optimizer, block).push_back(node);
-    return node;
-  }
-  Id<LirNode> number(int64_t value) {
-    return makeIntConstant(optimizer, LirValueType::Int64, value);
-  }
   Id<LirNode> readHeader(Id<LirNode> list, int64_t word, LirValueType type) {
-    Id<LirNode> address = write(LirOpKind::Offset, LirValueType::Pointer, list, number(word));
-    Id<LirNode> load = write(LirOpKind::Load, type, address);
-    nodeAt(optimizer, load).code = 1;
+    Id<LirNode> address =
+        nodes.write(LirOpKind::Offset, LirValueType::Pointer, list, nodes.number(word));
+    Id<LirNode> load = nodes.write(LirOpKind::Load, type, address);
+    nodeAt(nodes.optimizer, load).code = 1;
     return load;
   }
   void begin(Id<LirBlock> next) {
-    block = next;
+    nodes.block = next;
     added.push_back(next);
   }
   void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    Id<LirNode> test = newCompare(optimizer, code, a, b);
-    Id<LirBlock> next = newBlock(optimizer, {});
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    nodes.push_back(test);
-    nodes.push_back(newChoice(optimizer, test, next, slow));
+    Id<LirBlock> next = newBlock(nodes.optimizer, {});
+    nodes.choose(code, a, b, next, slow);
     begin(next);
   }
 };
 
 /// Fills the table and gives the length that all rows have.
 Id<LirNode> writeTable(TableWriter& writer, const RowLoop& loop, Id<LirNode> table) {
-  LirOptimizer& optimizer = writer.optimizer;
+  LirOptimizer& optimizer = writer.nodes.optimizer;
   constexpr LirValueType word = LirValueType::Int64;
   constexpr LirValueType pointer = LirValueType::Pointer;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   Id<LirNode> list = splitAddress(optimizer, nodeAt(optimizer, loop.rows).a).base;
   Id<LirNode> count = writer.readHeader(list, ListObject::count, word);
-  Id<LirNode> last = writer.write(LirOpKind::Add, word, count, writer.number(-1));
-  writer.require(LirCompareCode::UnsignedLess, last, writer.number(maximumRows));
-  Id<LirNode> rounds = writer.write(LirOpKind::Subtract, word, loop.range.limit, loop.range.start);
-  writer.require(LirCompareCode::SignedLess, loop.isNest ? writer.number(roundsForNest) : count,
-                 rounds);
-  Id<LirNode> first = writer.write(LirOpKind::Load, pointer, loop.rows);
+  Id<LirNode> last = writer.nodes.write(LirOpKind::Add, word, count, writer.nodes.number(-1));
+  writer.require(LirCompareCode::UnsignedLess, last, writer.nodes.number(maximumRows));
+  Id<LirNode> rounds =
+      writer.nodes.write(LirOpKind::Subtract, word, loop.range.limit, loop.range.start);
+  writer.require(LirCompareCode::SignedLess,
+                 loop.isNest ? writer.nodes.number(roundsForNest) : count, rounds);
+  Id<LirNode> first = writer.nodes.write(LirOpKind::Load, pointer, loop.rows);
   writer.require(LirCompareCode::NotEqual, first, none);
   Id<LirNode> length = writer.readHeader(first, ListObject::count, word);
 
-  Id<LirBlock> before = writer.block;
+  Id<LirBlock> before = writer.nodes.block;
   Id<LirBlock> header = newBlock(optimizer, {});
   nodesOf(optimizer, before).push_back(newBranch(optimizer, header));
   writer.begin(header);
-  Id<LirNode> index = writer.write(LirOpKind::Phi, word, {});
-  Id<LirNode> distance = writer.write(LirOpKind::ShiftLeft, word, index, writer.number(3));
-  Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, loop.rows, distance);
-  Id<LirNode> row = writer.write(LirOpKind::Load, pointer, place);
+  Id<LirNode> index = writer.nodes.write(LirOpKind::Phi, word, {});
+  Id<LirNode> distance =
+      writer.nodes.write(LirOpKind::ShiftLeft, word, index, writer.nodes.number(3));
+  Id<LirNode> place = writer.nodes.write(LirOpKind::Offset, pointer, loop.rows, distance);
+  Id<LirNode> row = writer.nodes.write(LirOpKind::Load, pointer, place);
   writer.require(LirCompareCode::NotEqual, row, none);
   Id<LirNode> own = writer.readHeader(row, ListObject::count, word);
   writer.require(LirCompareCode::Equal, own, length);
   Id<LirNode> data = writer.readHeader(row, ListObject::data, pointer);
-  Id<LirNode> entry = writer.write(LirOpKind::Offset, pointer, table, distance);
-  writer.write(LirOpKind::Store, pointer, data, entry);
-  Id<LirNode> next = writer.write(LirOpKind::Add, word, index, writer.number(1));
+  Id<LirNode> entry = writer.nodes.write(LirOpKind::Offset, pointer, table, distance);
+  writer.nodes.write(LirOpKind::Store, pointer, data, entry);
+  Id<LirNode> next = writer.nodes.write(LirOpKind::Add, word, index, writer.nodes.number(1));
   Id<LirNode> test = newCompare(optimizer, LirCompareCode::SignedLess, next, count);
   Id<LirBlock> behind = newBlock(optimizer, {});
-  nodesOf(optimizer, writer.block).push_back(test);
-  nodesOf(optimizer, writer.block).push_back(newChoice(optimizer, test, header, behind));
-  setPhiIncoming(optimizer, index, {before, writer.block}, {writer.number(0), next});
+  nodesOf(optimizer, writer.nodes.block).push_back(test);
+  nodesOf(optimizer, writer.nodes.block).push_back(newChoice(optimizer, test, header, behind));
+  setPhiIncoming(optimizer, index, {before, writer.nodes.block}, {writer.nodes.number(0), next});
   writer.begin(behind);
   return length;
 }
@@ -267,7 +258,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
   Id<LirBlock> entry = graph.blocks[size_t(loop.ways.entry)];
   Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, header);
-  TableWriter writer{.optimizer = optimizer, .slow = beforeSlow};
+  TableWriter writer{.nodes = {optimizer}, .slow = beforeSlow};
   Id<LirBlock> start = newBlock(optimizer, {});
   writer.begin(start);
   Id<LirNode> table = newSlot(optimizer, maximumRows * 8, 8);
@@ -280,7 +271,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   BlockCopies copies = copyBlocks(optimizer, originals);
   Id<LirBlock> copiedHeader = *copies.blocks.find(header);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, copiedHeader)) {
-    replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
+    replacePhiBlock(optimizer, phi, beforeSlow, writer.nodes.block);
   }
   for (Id<LirBlock> block : originals)
     nodeAt(optimizer, blockTerminator(optimizer, block)).isSlowPath = true;
@@ -289,7 +280,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     // The load of the row now gives the address of its elements.
     Id<LirNode> load = *copies.values.find(row.row);
     Id<LirNode> distance = placeOf(optimizer, load).distance;
-    if (!distance) distance = writer.number(0);
+    if (!distance) distance = writer.nodes.number(0);
     Id<LirNode> place =
         lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
     growNodeTables(optimizer);
@@ -303,7 +294,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     nodeAt(optimizer, load).a = place;
     optimizer.replacement[*copies.values.find(row.data)] = load;
   }
-  nodesOf(optimizer, writer.block).push_back(newBranch(optimizer, copiedHeader));
+  nodesOf(optimizer, writer.nodes.block).push_back(newBranch(optimizer, copiedHeader));
   writer.added.push_back(beforeSlow);
   addBlocks(optimizer, writer.added);
   mergeBehindCopies(optimizer, copies);
