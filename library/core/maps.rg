@@ -362,14 +362,16 @@ extend Runtime:
     # them. Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
     move_down(map=int, begin=int, end=int, to=int) -> int:
         size = self.entry_size(map)
+        last = size - 8  # the offset of the last word, often the only one behind the first
         entries = Memory.load_i64(map + MapObject.entries)
         numbers = Memory.load_i64(map + MapObject.numbers)
         entry = entries + begin * size
         place = entries + to * size
         for i in range(begin, end):
             start = Memory.load_i64(entry)
+            Memory.store_64(place + last, Memory.load_i64(entry + last))
             Memory.store_64(place, start)
-            for offset in range(8, size, 8):
+            for offset in range(8, last, 8):
                 Memory.store_64(place + offset, Memory.load_i64(entry + offset))
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))

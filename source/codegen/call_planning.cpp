@@ -118,19 +118,20 @@ bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
     }
   }
   if (!isCall(node.kind) || canReturnByJump(plan, id)) return true;
+  // Such a frame takes longer behind saved registers: only the end of the program may need it.
+  bool endsProgram =
+      plan.at(plan.module.blocks[plan.blocks()[block]].nodes.back()).kind == LirOpKind::Unreachable;
   return LirCallConvention(node.code) == LirCallConvention::Own &&
          node.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
-         plan.shape.rarity[block] > plan.shape.loopDepth[block];
+         plan.shape.rarity[block] > plan.shape.loopDepth[block] &&
+         (endsProgram || plan.frame.savedIntegers.empty());
 }
 
 }  // namespace
 
 bool needsFrameOnlyForCalls(FunctionPlan& plan) {
   const FunctionFrame& frame = plan.frame;
-  if (frame.usesPlatformConvention || !frame.savedIntegers.empty() || !frame.savedFloats.empty() ||
-      frame.hasObjects) {
-    return false;
-  }
+  if (frame.usesPlatformConvention || !frame.savedFloats.empty() || frame.hasObjects) return false;
   for (size_t block = 0; block < plan.blocks().size(); block++) {
     const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.blocks()[block]].nodes;
     for (size_t i = 0; i < nodes.size(); i++) {

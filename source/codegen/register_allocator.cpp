@@ -512,7 +512,7 @@ void collectHints(AllocationState& state) {
     if (node.kind == LirOpKind::Select) {
       hint(candidate.node, node.b);
       // The one operand that is left when the select adds 1 itself.
-      bool isCount = state.indexOf(node.b) < 0 && !isConstant(state.module.nodes[node.b].kind);
+      bool isCount = state.indexOf(node.b) < 0 && state.module.nodes[node.b].kind == LirOpKind::Add;
       if (isCount) hint(candidate.node, node.c);
     }
     if (!worksInPlace(node.kind)) continue;

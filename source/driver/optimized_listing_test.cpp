@@ -142,6 +142,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_ring", "icmp ult", 3, 6},
            // One division for quotient and remainder, and none for a second constant remainder.
            {"Main_parts", "srem", 2, 1},
+           // The highest index is tested for all, up to the next output.
+           {"Main_corners_of", "icmp", 5, 2},
            // Neighbours share the divisions for their rows and columns.
            {"Main_nearby", "srem", 2, 6},
            // Divisions in a chain wait for no sign when no number is negative.

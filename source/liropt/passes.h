@@ -219,6 +219,9 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 /// The divisor when the value is a remainder that is rounded down and never negative for a positive
 /// one; none for others.
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
+/// Where a list is only read at several constant indexes, lets the test of the highest one take the
+/// place of all.
+bool testHighestIndexFirst(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 /// Takes from a table what many tests of a letter or another small number decide.

@@ -254,7 +254,8 @@ void selectReturn(X64Generator& generator, const LirNode& node) {
   } else if (node.a) {
     loadReturnedValue(generator, node.a);
   }
-  if (generator.epilogue < 0 || generator.framesCalls) {
+  bool isShort = generator.framesCalls && generator.frame.savedIntegers.empty();
+  if (generator.epilogue < 0 || isShort) {
     generator.epilogue = emitter.position();
     emitEpilogue(generator);
     emitRet(emitter);

@@ -98,7 +98,9 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t resumeJump = -1;
   if (hasStub) emitGrowthStub(generator, resumeJump);
   generator.earlyReturn = {};
-  if (!generator.framesCalls) emitEarlyTest(generator, emitJccRel32);
+  if (!generator.framesCalls || !generator.frame.savedIntegers.empty()) {
+    emitEarlyTest(generator, emitJccRel32);
+  }
   emitPrologue(generator);
   emitAllBlocks(generator);
   if (emitEarlyReturn(generator, patchRel32)) emitRet(emitter);

@@ -94,7 +94,7 @@ struct CountedTruth {
 CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node);
 /// Whether the sum moves the bits of its second operand itself.
 bool isScaledSum(const FunctionPlan& plan, const LirNode& sum);
-/// Whether the select takes the sign off a float, its second operand.
+/// Whether the select takes the sign off a number.
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select);
 /// Whether the value is a load that its only user does.
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);

@@ -488,7 +488,7 @@ Main:
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
-        print(self.nearby(0, 0, [[int]]))
+        print(self.nearby(0, 0, [[int]]), self.corners_of([7, 5, 3, 2, 9]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
             grid.push(length(grid))
@@ -904,6 +904,12 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # One test for all places, but none for the last ones before something was printed.
+    corners_of(values=[int]) -> int:
+        sum = values[0] * values[1] - values[2]
+        print(sum)
+        return sum + values[3] * values[4]
 
     # Three rows and columns that are found once, whatever the sizes are.
     nearby(height=int, width=int, board=[[int]]) -> string:
