@@ -95,6 +95,8 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
+      // What goes from row to row by what stands in them asks for a copy of the rows.
+      {"matchers", {{"Automaton_run", "rt_flatten_rows", 0, 1}}},
       // The parts of all sums in a function take turns in one slot.
       {"strings",
        {{"Main_nested", "slot 64 align", 0, 0},
