@@ -8,22 +8,15 @@ FormatPart:
 
 extend Runtime:
     rt_string_concat(left=string, right=string) -> string:
-        return Machine.text_at(self.concatenate(Machine.text_address(left), Machine.text_address(right)))
-
-    concatenate(left=int, right=int) -> int:
-        left_size = Memory.load_i64(left + TextObject.size)
-        right_size = Memory.load_i64(right + TextObject.size)
-        count = Memory.load_i64(left + TextObject.count) + Memory.load_i64(right + TextObject.count)
-        if left_size + right_size < 8 and left_size + right_size == count:
-            # Texts begin at whole words, which can always be read.
-            first = Memory.load_i64(Memory.load_i64(left + TextObject.data)) & ~(-1 << left_size * 8)
-            second = Memory.load_i64(Memory.load_i64(right + TextObject.data)) & ~(-1 << right_size * 8)
-            return self.new_short_text(count, first | second << left_size * 8)
+        a = Machine.text_address(left)
+        b = Machine.text_address(right)
+        left_size = Memory.load_i64(a + TextObject.size)
+        right_size = Memory.load_i64(b + TextObject.size)
         text = self.new_text(left_size + right_size)
         data = Memory.load_i64(text + TextObject.data)
-        Memory.copy_memory(data, Memory.load_i64(left + TextObject.data), left_size)
-        Memory.copy_memory(data + left_size, Memory.load_i64(right + TextObject.data), right_size)
-        return self.close_text(text, count)
+        Memory.copy_memory(data, Memory.load_i64(a + TextObject.data), left_size)
+        Memory.copy_memory(data + left_size, Memory.load_i64(b + TextObject.data), right_size)
+        return Machine.text_at(self.close_text(text, Memory.load_i64(a + TextObject.count) + Memory.load_i64(b + TextObject.count)))
 
     # The text may be the very string in the place.
     rt_string_append(place=int, text=string):
@@ -145,7 +138,7 @@ extend Runtime:
     append_digits(place=int, value=int, negative=bool):
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
-        letters = self.short_number(value, negative)
+        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
         if letters != 0 and self.has_room(object, size + 6):
             Memory.store_64(Memory.load_i64(object + TextObject.data) + size, letters & 0xffffffffffffff)
             Memory.store_64(object + TextObject.hash, 0)

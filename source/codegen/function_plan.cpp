@@ -74,9 +74,9 @@ bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
 }
 
 Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
-  if (branch.kind != LirOpKind::Branch) return {};
+  if (branch.kind != LirOpKind::Branch || branch.isSlowPath) return {};
   Id<LirBlock> start = plan.redirects[branch.target];
-  if (!plan.isInnermostHeader[start] || plan.blockOffsets[start] < 0) return {};
+  if (start == plan.nextBlock || plan.loopDepth[start] == 0) return {};
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[start].nodes;
   bool onlyTests = plan.at(nodes.back()).kind == LirOpKind::ConditionalBranch &&
                    std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {

@@ -177,8 +177,8 @@ void threadJumps(FunctionPlan& plan);
 /// Whether the users of the value compute it, or there are none.
 bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
 
-/// The first block of an inner loop when that only decides whether to go on, and the branch leads
-/// back there: the end of the loop then decides it, too, so that each round takes one jump.
+/// The block in a loop to which the branch jumps, when that block only makes a choice: the choice
+/// then stands in place of the jump, too, so that control takes one jump less.
 Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
 
 /// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs

@@ -96,7 +96,11 @@ TEST(OptimizedListing, ShowsEachPass) {
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       // The parts of all sums in a function take turns in one slot.
-      {"strings", {{"Main_nested", "slot 64 align", 0, 0}, {"Main_nested", "slot 96 align", 1, 3}}},
+      {"strings",
+       {{"Main_nested", "slot 64 align", 0, 0},
+        {"Main_nested", "slot 96 align", 1, 3},
+        // What is only joined or appended is written where it goes.
+        {"Labels_time_Appended", "rt_string_append", 1, 1}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
@@ -114,6 +118,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_nearest", "select", 0, 2},
            // Both ends of a range are one test.
            {"Ranges_place", "icmp", 8, 4},
+           // A table tells letters apart, and a test whether they are in it.
+           {"Ranges_kind", "icmp", 11, 1},
+           {"Ranges_kind", "branch", 8, 0},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},

@@ -4,6 +4,7 @@
 
 #include "ir/function_summaries.h"
 #include "iropt/accessor_inlining.h"
+#include "iropt/appended_results.h"
 #include "iropt/parameter_ownership.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
@@ -145,6 +146,7 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   HolderFlow flow;
   findReleaseFreeFunctions(state, flow);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
+  appendResults(state);
 }
 
 }  // namespace rung

@@ -4,8 +4,10 @@
 
 #include "iropt/borrowed_variables.h"
 #include "iropt/exchanged_values.h"
+#include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
 #include "iropt/lent_records.h"
+#include "iropt/new_entries.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
 #include "iropt/renewed_entries.h"
@@ -434,8 +436,10 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
+  handObjectsToContainers(state, copies);
   renewTexts(state);
   renewEntries(state);
+  addNewEntries(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

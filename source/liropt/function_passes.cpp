@@ -136,6 +136,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runAndMerge(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify);
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
+  if (runPass(optimizer, "takeChoicesFromTables", takeChoicesFromTables, simplify)) {
+    mergeEqualValues(optimizer);
+    changed = true;
+  }
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   if (runPass(optimizer, "guardOwnCalls", guardOwnCalls, simplify)) {
     mergeEqualValues(optimizer);
@@ -209,6 +213,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   }
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
+  changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;

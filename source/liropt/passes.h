@@ -158,6 +158,9 @@ bool decideBranches(LirOptimizer& optimizer);
 bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
+/// it. Leaves blocks that nothing reaches.
+bool selectTruths(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
@@ -218,6 +221,8 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
+/// Takes from a table what many tests of a letter or another small number decide.
+bool takeChoicesFromTables(LirOptimizer& optimizer);
 
 /// Gives each edge that leads from a choice to phis a block of its own, where back ends put moves.
 void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer);
@@ -269,6 +274,8 @@ bool joinPushesOfArms(LirOptimizer& optimizer);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether the value is surely 0 or 1.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);

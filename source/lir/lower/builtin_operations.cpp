@@ -435,6 +435,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapLength: return loadHeaderWord(state, node, MapObject::count);
     case Op::MapSet:
     case Op::MapRenew: lowerMapSet(state, node); return {};
+    case Op::MapAdd: lowerMapAdd(state, node); return {};
     case Op::MapGet: lowerMapGet(state, node); return {};
     case Op::MapRemove: return lowerMapRemove(state, node);
     case Op::MapHas: return lowerMapHas(state, node);

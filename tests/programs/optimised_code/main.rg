@@ -270,6 +270,41 @@ Ranges:
             found.push(self.bits(number))
         return found
 
+    # Many tests of a letter are one look into a table.
+    kind(letter=char) -> int:
+        match int(letter):
+            case 48..57:
+                return 1
+            case 97..122, 65..90, 95:
+                return 2
+            case 40, 41, 91, 93:
+                return 5
+            case _:
+                return 0
+
+    # The last test leads back to the first one, of another number.
+    halvings(start=i8) -> int:
+        rounds = 0
+        here = start
+        while here == -128 or here == 127 or here == 0 or here == -64 or here == 31:
+            here = here / 2 if rounds < 9 else i8(5)
+            rounds += 1
+        return rounds * 100 + int(here)
+
+    # Far from the table, and where the distance to its start overflows.
+    is_special(number=int) -> bool:
+        return number == 7 or number == 9 or number >= 11 and number <= 15 or number == 30 or number == 33
+
+    kinds() -> [int]:
+        found = [int]
+        for code in [0, 39, 40, 41, 47, 48, 57, 58, 64, 65, 90, 95, 96, 122, 123, 127, 128, 296, 304, 65584, 0x10ffff]:
+            found.push(self.kind(char(code)))
+        for start in [-128, -127, -64, -1, 0, 31, 127]:
+            found.push(self.halvings(i8(start)))
+        for number in [-9223372036854775807, -1, 0, 6, 7, 8, 10, 11, 15, 16, 33, 34, 263, 4294967303, 9223372036854775807]:
+            found.push(1 if self.is_special(number) else 0)
+        return found
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -424,6 +459,7 @@ Main:
 
     init(args=[string]):
         print(Ranges.all())
+        print(Ranges.kinds())
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
         print(self.name(-1), self.name(9223372036854775807))
