@@ -7,7 +7,7 @@ namespace {
 
 constexpr int64_t maximumSlotSize = 128;
 constexpr size_t maximumFields = 16;
-constexpr int64_t maximumWordwiseSize = 0;  // of slots whose fields nobody uses
+constexpr int64_t maximumWordwiseSize = 32;  // of slots whose fields nobody uses
 
 struct Field {
   int64_t offset = 0;
