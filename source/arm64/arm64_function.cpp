@@ -97,7 +97,7 @@ void planArm64Frame(Arm64Generator& generator) {
   generator.framesCalls = generator.hasFrame && !usesRoutines && !needsStackCheck(generator) &&
                           generator.outgoingBytes == 0 &&
                           generator.frame.size <= largestFrameUpdate &&
-                          needsFrameOnlyForCalls(generator);
+                          false;
   if (generator.framesCalls) generator.hasFrame = false;
   generator.hasLongBranches = size > plainBranchNodes;
   generator.hasNearBranches = size <= nearBranchNodes;
@@ -140,7 +140,7 @@ int64_t emitGrowthStub(Arm64Generator& generator) {
 void emitBlocks(Arm64Generator& generator) {
   emitBlocks(
       generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
-      [&generator] { generator.lastAccess = {}; },
+      [&generator] { generator.lastAccess = {}; }, [] {},
       [&generator](Id<LirNode> node) { selectInstruction(generator, node); },
       [&generator] { emitTrap(generator.emitter); });
 }
@@ -189,6 +189,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
       function.convention);
   planFrame(generator);
   planArm64Frame(generator);
+  placeFrame(generator, false);
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.epilogue = -1;
@@ -208,7 +209,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   emitBlocks(generator);
   if (emitEarlyReturn(generator, patchBranch)) emitReturn(emitter);
 
-  for (auto [position, target] : generator.branchFixups) {
+  for (auto [position, target, leavesFrame] : generator.branchFixups) {
     patchBranch(emitter, position, offsetOf(generator, target));
   }
   for (auto [field, table, target] : generator.tableFixups) {

@@ -16,6 +16,7 @@ constexpr int maximumChain = 64;
 /// The block to which the block only leads on; none when it does anything.
 Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block,
                               const Set<Id<LirBlock>>& early) {
+  if (plan.frames[block] == BlockFrame::Starts) return {};
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   // Whoever leads to a phi writes it.
   size_t phis = lirBlockPhis(plan.module, block).size();
@@ -85,6 +86,19 @@ Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
                             isLeftToUsers(plan, id);
                    });
   return onlyTests ? start : Id<LirBlock>{};
+}
+
+Id<LirNode> returnBehindFrame(const FunctionPlan& plan, const LirNode& branch) {
+  if (branch.kind != LirOpKind::Branch) return {};
+  Id<LirBlock> end = plan.redirects[branch.target];
+  if (!leavesFrame(plan, plan.currentBlock, end)) return {};
+  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[end].nodes;
+  bool onlyReturns = plan.at(nodes.back()).kind == LirOpKind::Return &&
+                     std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
+                       return plan.at(id).kind == LirOpKind::Phi || isLeftToUsers(plan, id) ||
+                              plan.locations[id].kind == LocationKind::Constant;
+                     });
+  return onlyReturns ? nodes.back() : Id<LirNode>{};
 }
 
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function) {

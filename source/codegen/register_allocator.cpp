@@ -29,6 +29,7 @@ struct Candidate {
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
   bool isFloat = false;
   bool avoidsGuarded = false;
+  bool isEarly = false;     // computed before the function makes its frame
   bool isConstant = false;  // only phis read it: worth no register but that of the phi
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
@@ -110,6 +111,8 @@ struct AllocationState {
   std::vector<PlacedRanges> occupied[2]{};  // by class and register
   std::vector<int> blockStarts{};           // positions
   bool prefersBrief = false;                // see `priorityOf`
+  int64_t weightOutOfFrame = 0;
+  bool framesAll = false;
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -452,6 +455,12 @@ bool joinRanges(std::vector<LiveRange>& a, std::vector<LiveRange>& b) {
   return true;
 }
 
+/// Whether one of the values is computed before the function makes its frame and the other one
+/// lives across calls behind that: a register of the caller is good for this one alone.
+bool changesFrame(const Candidate& a, const Candidate& b) {
+  return a.isEarly != b.isEarly && std::max(a.crossedWeight, b.crossedWeight) >= plainWeight;
+}
+
 /// Joins phis with the values that come in, so that no move is needed on the way. Constants do not
 /// keep other values apart from their phi.
 void joinPhis(AllocationState& state, bool constants) {
@@ -466,7 +475,7 @@ void joinPhis(AllocationState& state, bool constants) {
         if (a == b) continue;
         Candidate& first = state.candidates[size_t(std::min(a, b))];
         Candidate& second = state.candidates[size_t(std::max(a, b))];
-        if (first.isFloat != second.isFloat) continue;
+        if (first.isFloat != second.isFloat || changesFrame(first, second)) continue;
         if (!joinRanges(first.ranges, second.ranges)) continue;
         second.ranges.clear();
         first.weight += second.weight;
@@ -543,6 +552,14 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
   });
 }
 
+/// Whether the value had better be in memory than in a register of the caller, for which the
+/// function would need a frame on all ways.
+bool staysOutOfFrame(const AllocationState& state, const Candidate& candidate) {
+  static const int64_t frameWeight = (getenv("EARLY") ? atoi(getenv("EARLY")) : 8) * plainWeight;
+  return candidate.isEarly && !state.framesAll &&
+         state.weightOutOfFrame + candidate.weight <= frameWeight;
+}
+
 /// With `isSpared` the value may be in a register that the calls across which it lives destroy.
 int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSpared) {
   const RegisterLists& lists = state.registers;
@@ -555,7 +572,7 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   // The first value in a callee's register costs the function two accesses to memory.
-  bool isWorthSaving = lists.areSlots || candidate.weight >= 2 * plainWeight;
+  bool isWorthSaving = lists.areSlots || (candidate.weight >= 2 * plainWeight && !staysOutOfFrame(state, candidate));
   auto isFree = [&](int number) {
     if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
@@ -628,6 +645,7 @@ void chooseRegisters(AllocationState& state) {
   for (std::vector<PlacedRanges>& occupied : state.occupied) {
     for (PlacedRanges& placed : occupied) placed.clear();
   }
+  state.weightOutOfFrame = 0;
   std::vector<std::pair<int64_t, int>> order;
   for (size_t i = 0; i < state.candidates.size(); i++) {
     Candidate& candidate = state.candidates[i];
@@ -640,7 +658,15 @@ void chooseRegisters(AllocationState& state) {
   for (auto [weight, index] : order) {
     Candidate& candidate = state.candidates[size_t(index)];
     candidate.result = chooseRegister(state, candidate);
-    if (candidate.result == noRegister) continue;
+    if (candidate.result == noRegister) {
+      if (candidate.isEarly) state.weightOutOfFrame += candidate.weight;
+      continue;
+    }
+    const std::vector<int>& saved = candidate.isFloat ? state.registers.savedFloats : state.registers.savedIntegers;
+    if (candidate.isEarly && !state.framesAll && std::ranges::count(saved, candidate.result)) {
+      state.framesAll = true;
+      return chooseRegisters(state);
+    }
     PlacedRanges& placed = state.occupied[candidate.isFloat][size_t(candidate.result)];
     for (const LiveRange& range : candidate.ranges) placed.add(range);
   }
@@ -822,7 +848,13 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   if (!registers.guardedIntegers.empty()) state.clobberPoints.resize(registerCount(registers));
   for (size_t block = 0; block < state.blocks.size(); block++) {
     for (Id<LirNode> id : state.nodesOf(block)) {
-      if (Candidate* candidate = state.find(id)) candidate->block = block;
+      Candidate* candidate = state.find(id);
+      if (candidate == nullptr) continue;
+      candidate->block = block;
+      if (allocator.frames.empty()) continue;
+      BlockFrame frame = allocator.frames[block];
+      candidate->isEarly = frame == BlockFrame::None ||
+                           (frame == BlockFrame::Starts && module.nodes[id].kind == LirOpKind::Phi);
     }
   }
   collectRanges(state);

@@ -47,6 +47,13 @@ struct LiveRange {
 
 constexpr int noRegister = -1;
 
+/// What is there of the function's frame where a block runs.
+enum class BlockFrame : uint8_t {
+  Made,
+  Starts,  // the block makes it first
+  None,    // rare calls make one for themselves
+};
+
 /// Registers as bits by their numbers.
 struct RegisterSets {
   uint32_t integers = 0;
@@ -65,6 +72,9 @@ struct RegisterAllocator {
   FunctionColumn<int8_t> preferredRegisters{nodes};
   FunctionColumn<RegisterClobbers> clobbers{nodes};
   FunctionColumn<int32_t> candidateIndex{nodes};  // -1 between allocations
+  /// Of each block, as long as what runs without a frame uses no register of the caller. Empty:
+  /// there is one everywhere.
+  std::vector<BlockFrame> frames{};
   /// What the function itself has to keep across a call, since the callee destroys it.
   Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
   /// The registers of values that live where a block starts, by the positions of the blocks.

@@ -55,6 +55,28 @@ void signConstants(LowIrModule& module, const LirFunction& function) {
   });
 }
 
+/// Lets all jumps lead to their blocks. Those that leave the frame do so on the way.
+void settleBranches(X64Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  Map<Id<LirBlock>, int64_t> exits;
+  for (auto [field, target, leavesFrame] : generator.branchFixups) {
+    int64_t place = offsetOf(generator, target);
+    if (leavesFrame) {
+      const int64_t* known = exits.find(target);
+      if (known == nullptr) {
+        int64_t exit = emitter.position();
+        removeFrame(generator);
+        patchRel32(emitter, emitJmpRel32(emitter), place);
+        exits.add(target, exit);
+        place = exit;
+      } else {
+        place = *known;
+      }
+    }
+    patchRel32(emitter, field, place);
+  }
+}
+
 }  // namespace
 
 void generateFunction(X64Generator& generator, Id<LirFunction> function) {
@@ -72,7 +94,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
       isForeign ? std::vector(row.parameterTypes.size(), ArgumentPlace{.offset = -1})
                 : ownPlaces(row.parameterTypes);
   planFrame(generator);
-  generator.framesCalls = !needsStackCheck(generator) && needsFrameOnlyForCalls(generator);
+  placeFrame(generator, !needsStackCheck(generator));
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();
@@ -98,14 +120,14 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t resumeJump = -1;
   if (hasStub) emitGrowthStub(generator, resumeJump);
   generator.earlyReturn = {};
-  if (!generator.framesCalls) emitEarlyTest(generator, emitJccRel32);
+  generator.currentBlock = generator.blocks()[0];
+  if (hasFrame(generator, generator.currentBlock)) emitEarlyTest(generator, emitJccRel32);
   emitPrologue(generator);
   emitAllBlocks(generator);
   if (emitEarlyReturn(generator, patchRel32)) emitRet(emitter);
 
-  for (auto [field, target] : generator.branchFixups) {
-    patchRel32(emitter, field, offsetOf(generator, target));
-  }
+  emitter.hasFramePointer = true;
+  settleBranches(generator);
   if (hasStub) {
     patchRel32(emitter, generator.checkJump, start);
     patchRel32(emitter, resumeJump, generator.checkResume);

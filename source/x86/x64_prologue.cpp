@@ -108,13 +108,24 @@ bool needsStackCheck(const X64Generator& generator) {
 
 void emitPrologue(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  const FunctionFrame& frame = generator.frame;
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
-  if (generator.framesCalls) return placeParameters(generator);
+  emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
+  if (emitter.hasFramePointer) makeFrame(generator);
+  if (generator.frame.usesPlatformConvention) {
+    emitPlatformParameters(generator);
+  } else {
+    placeParameters(generator);
+  }
+}
+
+void makeFrame(X64Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  const FunctionFrame& frame = generator.frame;
   emitPush(emitter, rbp);
   emitMovRegReg(emitter, rbp, rsp);
+  emitter.hasFramePointer = true;
   for (int reg : frame.savedIntegers) emitPush(emitter, reg);
   int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
   if (frame.usesPlatformConvention) {
@@ -125,16 +136,10 @@ void emitPrologue(X64Generator& generator) {
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsStore(emitter, saved.number, frameSlot(saved.displacement));
   }
-  if (frame.usesPlatformConvention) {
-    emitPlatformParameters(generator);
-  } else {
-    placeParameters(generator);
-  }
 }
 
-void emitEpilogue(X64Generator& generator) {
+void removeFrame(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  if (generator.framesCalls) return;
   const FunctionFrame& frame = generator.frame;
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
@@ -147,16 +152,18 @@ void emitEpilogue(X64Generator& generator) {
 }
 
 void enterCallFrame(X64Generator& generator) {
-  if (!generator.framesCalls) return;
+  if (hasFrame(generator, generator.currentBlock)) return;
   emitPush(generator.emitter, rbp);
   emitMovRegReg(generator.emitter, rbp, rsp);
+  generator.emitter.hasFramePointer = true;
   emitAluImm(generator.emitter, X86Alu::Subtract, rsp, generator.frame.size, true);
 }
 
 void leaveCallFrame(X64Generator& generator) {
-  if (!generator.framesCalls) return;
+  if (hasFrame(generator, generator.currentBlock)) return;
   emitAluImm(generator.emitter, X86Alu::Add, rsp, generator.frame.size, true);
   emitPop(generator.emitter, rbp);
+  generator.emitter.hasFramePointer = false;
 }
 
 void emitIntegerMoves(X86Emitter& emitter, std::vector<RegisterMove> moves) {
