@@ -2,36 +2,39 @@
 
 #include "codegen/function_plan.h"
 
+// What returns before the function calls anything needs no frame: it starts only where a block
+// needs it, perhaps at several places, and goes at the ends of the function.
 namespace rung {
 namespace {
 
-bool contains(const std::vector<int>& numbers, int number) {
-  return std::ranges::find(numbers, number) != numbers.end();
+using ValueCopies = Map<Id<LirNode>, Id<LirNode>>;
+
+std::span<const Id<LirNode>> nodesOf(const FunctionPlan& plan, size_t block) {
+  return plan.module.blocks[plan.blocks()[block]].nodes;
 }
 
-/// Whether the value stands in the frame, or in a register that the frame keeps for the caller.
-/// Slots above the frame are always there.
-bool isPlacedInFrame(const FunctionPlan& plan, Id<LirNode> id) {
-  const LirNode& node = plan.at(id);
-  ValueLocation location = plan.locations[id];
-  if (location.kind == LocationKind::Register) {
-    const RegisterLists& registers = plan.machine.registers;
-    return contains(isFloatNode(node) ? registers.savedFloats : registers.savedIntegers,
-                    location.data);
-  }
-  return location.kind == LocationKind::Slot && location.data < 0;
-}
-
-bool readsFrame(const FunctionPlan& plan, const LirNode& node) {
-  auto isInFrame = [&plan](Id<LirNode> value, const auto& self) -> bool {
-    return isPlacedInFrame(plan, value) || plan.locations[value].kind == LocationKind::StackObject ||
-           std::ranges::any_of(plan.allocator.ties[value],
-                               [&](Id<LirNode> tied) { return tied && self(tied, self); });
-  };
-  for (Id<LirNode> value : lirUsedValues(plan.module, node)) {
-    if (isInFrame(value, isInFrame)) return true;
+/// Calls `visit` with each node of the block while `nextNode` is the one behind it, until it
+/// returns true. Whether it did.
+template <typename Visit>
+bool findNode(FunctionPlan& plan, size_t block, Visit visit) {
+  std::span<const Id<LirNode>> nodes = nodesOf(plan, block);
+  for (size_t i = 0; i < nodes.size(); i++) {
+    plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
+    if (visit(nodes[i])) return true;
   }
   return false;
+}
+
+// --- What needs a frame ---
+
+/// Whether the call takes the frame of the function. Others make one for themselves, which takes
+/// time: with `isFramed`, when the function has one in any case, they are rarer still.
+bool takesFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id, bool isFramed) {
+  const LirNode& call = plan.at(id);
+  if (!isCall(call.kind) || canReturnByJump(plan, id)) return false;
+  return LirCallConvention(call.code) != LirCallConvention::Own ||
+         call.operands.count > int32_t(plan.machine.argumentRegisters.size()) ||
+         plan.shape.rarity[block] <= plan.shape.loopDepth[block] + int(isFramed);
 }
 
 bool worksWithoutFrame(const LirNode& intrinsic) {
@@ -58,324 +61,336 @@ bool worksWithoutFrame(const LirNode& intrinsic) {
   failCheck("unknown intrinsic");
 }
 
-/// Whether the call can have a frame for itself: making one takes time.
-bool canFrameCall(const FunctionPlan& plan, size_t block, const LirNode& call) {
-  return LirCallConvention(call.code) == LirCallConvention::Own &&
-         call.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
-         plan.shape.rarity[block] > plan.shape.loopDepth[block];
-}
-
-/// Whether the call itself, made in this block, takes the frame of the function.
-bool needsFrame(const FunctionPlan& plan, size_t block, Id<LirNode> call) {
-  return !canReturnByJump(plan, call) && !canFrameCall(plan, block, plan.at(call));
-}
-
-/// Given the locations of the values.
-bool needsFrame(FunctionPlan& plan, size_t block) {
-  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.blocks()[block]].nodes;
-  for (size_t i = 0; i < nodes.size(); i++) {
-    plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
-    const LirNode& node = plan.at(nodes[i]);
-    if (isPlacedInFrame(plan, nodes[i])) return true;
-    if (isCall(node.kind) && needsFrame(plan, block, nodes[i])) return true;
-    if (node.kind == LirOpKind::Phi || isLeftToUsers(plan, nodes[i])) continue;
-    if (node.kind == LirOpKind::Intrinsic && !worksWithoutFrame(node)) return true;
-    if (readsFrame(plan, node)) return true;
+/// Wherever its values will be.
+bool needsFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id, bool isFramed) {
+  const LirNode& node = plan.at(id);
+  if (takesFrame(plan, block, id, isFramed)) return true;
+  if (node.kind == LirOpKind::Intrinsic && !worksWithoutFrame(node)) return true;
+  for (Id<LirNode> value : lirUsedValues(plan.module, node)) {
+    if (plan.at(value).kind == LirOpKind::StackSlot) return true;
   }
   return false;
 }
 
-/// The blocks that run with the frame.
-struct FramePlacement {
-  FunctionPlan& plan;
-  BlockEdges predecessors = reversedEdges(plan.shape.successors);
-  std::vector<uint8_t> isFramed = std::vector<uint8_t>(plan.blocks().size());
+/// Whether the value stands in the frame, or in a register that the frame keeps for the caller.
+/// Slots above the frame are always there.
+bool isInFrame(const FunctionPlan& plan, Id<LirNode> value) {
+  ValueLocation location = plan.locations[value];
+  if (location.kind == LocationKind::Slot) return location.data < 0 || !plan.machine.hasHomes;
+  const RegisterLists& registers = plan.machine.registers;
+  const std::vector<int>& saved =
+      isFloatNode(plan.at(value)) ? registers.savedFloats : registers.savedIntegers;
+  return location.kind == LocationKind::Register &&
+         std::ranges::find(saved, location.data) != saved.end();
+}
+
+/// Whether the operation reads such a value, perhaps to compute one that is left to it.
+bool readsFrame(const FunctionPlan& plan, const LirNode& node) {
+  auto visit = [&plan](Id<LirNode> value, const auto& self) -> bool {
+    return isInFrame(plan, value) || plan.locations[value].kind == LocationKind::StackObject ||
+           std::ranges::any_of(plan.allocator.ties[value],
+                               [&](Id<LirNode> tied) { return tied && self(tied, self); });
+  };
+  for (Id<LirNode> value : lirUsedValues(plan.module, node)) {
+    if (visit(value, visit)) return true;
+  }
+  return false;
+}
+
+/// The phis of the block are written on the ways there.
+bool hasPhiInFrame(const FunctionPlan& plan, size_t block) {
+  return std::ranges::any_of(lirBlockPhis(plan.module, plan.blocks()[block]),
+                             [&plan](Id<LirNode> phi) { return isInFrame(plan, phi); });
+}
+
+// --- Where it is ---
+
+struct FramedBlocks {
+  const BlockEdges& successors;
+  BlockEdges predecessors = reversedEdges(successors);
+  std::vector<uint8_t> isFramed = std::vector<uint8_t>(successors.size());
   std::vector<int> added{};
 
   void add(int block) {
     if (!std::exchange(isFramed[size_t(block)], uint8_t(1))) added.push_back(block);
   }
+  bool isEnd(int block) const { return successors[size_t(block)].empty(); }
 };
 
-/// The phis of the block are written on the ways there.
-bool hasFramedPhi(const FunctionPlan& plan, Id<LirBlock> block) {
-  return std::ranges::any_of(lirBlockPhis(plan.module, block),
-                             [&plan](Id<LirNode> phi) { return isPlacedInFrame(plan, phi); });
-}
-
-/// What comes behind a block with the frame has one, too, and then all ways there. Only the ends of
-/// the function can do without: the frame is removed before.
-void spreadFrame(FramePlacement& placement) {
-  const FunctionPlan& plan = placement.plan;
-  while (!placement.added.empty()) {
-    int block = placement.added.back();
-    placement.added.pop_back();
-    const std::vector<int>& successors = plan.shape.successors[size_t(block)];
-    bool hasTable = plan.at(plan.module.blocks[plan.blocks()[size_t(block)]].nodes.back()).kind ==
-                    LirOpKind::Switch;
-    for (int successor : successors) {
-      bool isEnd = plan.shape.successors[size_t(successor)].empty();
-      if (isEnd && !hasTable && !placement.isFramed[size_t(successor)]) continue;
-      placement.add(successor);
-      for (int before : placement.predecessors[size_t(successor)]) placement.add(before);
+/// What comes behind a block with the frame has one, too, and so do all ways there. Only the ends
+/// of the function can do without: the frame goes before.
+void spreadFrame(const FunctionPlan& plan, FramedBlocks& blocks) {
+  while (!blocks.added.empty()) {
+    int block = blocks.added.back();
+    blocks.added.pop_back();
+    bool hasTable = plan.at(nodesOf(plan, size_t(block)).back()).kind == LirOpKind::Switch;
+    for (int successor : blocks.successors[size_t(block)]) {
+      if (blocks.isEnd(successor) && !hasTable && !blocks.isFramed[size_t(successor)]) continue;
+      blocks.add(successor);
+      for (int before : blocks.predecessors[size_t(successor)]) blocks.add(before);
     }
   }
-  for (size_t block = 0; block < placement.isFramed.size(); block++) {
-    const std::vector<int>& before = placement.predecessors[block];
-    placement.isFramed[block] |= !before.empty() && std::ranges::all_of(before, [&](int from) {
-      return placement.isFramed[size_t(from)] != 0;
+  for (size_t block = 0; block < blocks.successors.size(); block++) {
+    const std::vector<int>& before = blocks.predecessors[block];
+    blocks.isFramed[block] |= !before.empty() && std::ranges::all_of(before, [&](int from) {
+      return blocks.isFramed[size_t(from)] != 0;
     });
   }
 }
 
-bool returns(const FunctionPlan& plan, size_t block) {
-  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.blocks()[block]].nodes;
-  return !nodes.empty() && plan.at(nodes.back()).kind == LirOpKind::Return;
+/// Given the blocks that need the frame. Empty when the function makes it at once, since there is
+/// no early end.
+std::vector<BlockFrame> findFrames(const FunctionPlan& plan, FramedBlocks& blocks) {
+  bool hasFrame = !blocks.added.empty();
+  spreadFrame(plan, blocks);
+  bool endsEarly = false;
+  std::vector<BlockFrame> frames;
+  for (size_t block = 0; block < blocks.successors.size(); block++) {
+    bool isFramed = blocks.isFramed[block] != 0;
+    if (isFramed && block == 0) return {};
+    std::span<const Id<LirNode>> nodes = nodesOf(plan, block);
+    endsEarly |= !isFramed && !nodes.empty() && plan.at(nodes.back()).kind == LirOpKind::Return;
+    frames.push_back(!isFramed ? BlockFrame::None
+                     : blocks.isFramed[size_t(blocks.predecessors[block][0])] != 0
+                         ? BlockFrame::Made
+                         : BlockFrame::Starts);
+  }
+  return hasFrame && !endsEarly ? std::vector<BlockFrame>{} : frames;
 }
 
-// --- Values that live on where the frame starts ---
-
-/// What the function has computed before it makes a frame moves into other registers there when it
-/// has to survive a call. Those of the caller then need no saving before.
-struct ValueMoves {
-  FramePlacement placement;
-  std::vector<int> starts = std::vector<int>(placement.isFramed.size(), -1);  // of the frame, by block
-  std::vector<uint8_t> isBehindCall = std::vector<uint8_t>(placement.isFramed.size());
-  Set<Id<LirNode>> early{};  // values
-  std::vector<Map<Id<LirNode>, Id<LirNode>>> moved{};  // by start
-};
-
-/// Before there are any locations.
-bool makesFrame(FunctionPlan& plan, size_t block) {
-  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.blocks()[block]].nodes;
-  for (size_t i = 0; i < nodes.size(); i++) {
-    plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
-    const LirNode& node = plan.at(nodes[i]);
-    if (isCall(node.kind) && needsFrame(plan, block, nodes[i])) return true;
-    if (node.kind == LirOpKind::Intrinsic && !worksWithoutFrame(node)) return true;
-    for (Id<LirNode> value : lirUsedValues(plan.module, node)) {
-      if (plan.at(value).kind == LirOpKind::StackSlot) return true;
+/// Whether a call takes the frame although that is made as late as possible.
+bool hasFrequentCall(FunctionPlan& plan) {
+  for (size_t block = 0; block < plan.blocks().size(); block++) {
+    if (findNode(plan, block, [&](Id<LirNode> id) { return takesFrame(plan, block, id, false); })) {
+      return true;
     }
   }
   return false;
 }
 
-std::span<const Id<LirNode>> nodesOf(const FunctionPlan& plan, int block) {
-  return plan.module.blocks[plan.blocks()[size_t(block)]].nodes;
-}
+// --- Values that live on behind the start of the frame ---
 
-/// False when a block can be reached from two places where the frame starts.
-bool findStarts(ValueMoves& moves) {
-  const FramePlacement& placement = moves.placement;
-  const BlockEdges& successors = placement.plan.shape.successors;
-  std::vector<int> waiting;
-  for (int block = 0; block < int(successors.size()); block++) {
-    if (!placement.isFramed[size_t(block)] ||
-        placement.isFramed[size_t(placement.predecessors[size_t(block)][0])]) {
-      continue;
-    }
-    moves.starts[size_t(block)] = block;
-    waiting.push_back(block);
+struct FrameCrossings {
+  FunctionPlan& plan;
+  const std::vector<BlockFrame>& frames;
+  bool isFramed = false;                                          // see `takesFrame`
+  std::vector<int> starts = std::vector<int>(frames.size(), -1);  // of the frame, for each block
+  std::vector<uint8_t> isBehindCall = std::vector<uint8_t>(frames.size());
+  Set<Id<LirNode>> early{};              // values from before the frame
+  std::vector<ValueCopies> copies{};     // by start
+  std::vector<Set<Id<LirNode>>> read{};  // early values, by start
+};
+
+/// False when a block can be reached from two starts.
+bool findStarts(FrameCrossings& crossings) {
+  const BlockEdges& successors = crossings.plan.shape.successors;
+  for (int start = 0; start < int(successors.size()); start++) {
+    if (crossings.frames[size_t(start)] != BlockFrame::Starts) continue;
+    crossings.starts[size_t(start)] = start;
+    std::vector<int> waiting{start};
     while (!waiting.empty()) {
-      int from = waiting.back();
+      int block = waiting.back();
       waiting.pop_back();
-      for (int successor : successors[size_t(from)]) {
-        if (!placement.isFramed[size_t(successor)]) continue;
-        int& start = moves.starts[size_t(successor)];
-        if (start >= 0 && start != block) return false;
-        if (start < 0) waiting.push_back(successor);
-        start = block;
+      for (int successor : successors[size_t(block)]) {
+        int& known = crossings.starts[size_t(successor)];
+        if (crossings.frames[size_t(successor)] == BlockFrame::None || known == start) continue;
+        if (known >= 0) return false;
+        known = start;
+        waiting.push_back(successor);
       }
     }
   }
   return true;
 }
 
-bool hasCall(FunctionPlan& plan, size_t block) {
-  std::span<const Id<LirNode>> nodes = nodesOf(plan, int(block));
-  for (size_t i = 0; i < nodes.size(); i++) {
-    plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
-    if (isCall(plan.at(nodes[i]).kind) && needsFrame(plan, block, nodes[i])) return true;
-  }
-  return false;
-}
-
-void findBlocksBehindCalls(ValueMoves& moves) {
-  FunctionPlan& plan = moves.placement.plan;
+void findBlocksBehindCalls(FrameCrossings& crossings) {
+  FunctionPlan& plan = crossings.plan;
   std::vector<int> waiting;
   for (size_t block = 0; block < plan.blocks().size(); block++) {
-    if (moves.placement.isFramed[block] && hasCall(plan, block)) waiting.push_back(int(block));
+    bool hasCall = crossings.starts[block] >= 0 && findNode(plan, block, [&](Id<LirNode> id) {
+                     return takesFrame(plan, block, id, crossings.isFramed);
+                   });
+    if (hasCall) waiting.push_back(int(block));
   }
   while (!waiting.empty()) {
     int block = waiting.back();
     waiting.pop_back();
     for (int successor : plan.shape.successors[size_t(block)]) {
-      if (!std::exchange(moves.isBehindCall[size_t(successor)], uint8_t(1))) {
-        waiting.push_back(successor);
-      }
+      if (std::exchange(crossings.isBehindCall[size_t(successor)], uint8_t(1))) continue;
+      waiting.push_back(successor);
     }
   }
 }
 
-/// Calls `use` with each value that a block with the frame reads: the block, the value, and whether
-/// a call lies between the start of the frame and there.
-template <typename Use>
-void forEachFramedRead(ValueMoves& moves, Use use) {
-  FunctionPlan& plan = moves.placement.plan;
+/// The ends of the function keep their values to themselves.
+void findEarlyValues(FrameCrossings& crossings) {
+  const FunctionPlan& plan = crossings.plan;
   for (size_t block = 0; block < plan.blocks().size(); block++) {
-    bool isFramed = moves.placement.isFramed[block] != 0;
-    bool isBehindCall = moves.isBehindCall[block] != 0;
-    std::span<const Id<LirNode>> nodes = nodesOf(plan, int(block));
-    for (size_t i = 0; i < nodes.size(); i++) {
-      const LirNode& node = plan.at(nodes[i]);
-      if (node.kind == LirOpKind::Phi) continue;
-      for (Id<LirNode> value : lirUsedValues(plan.module, node)) {
-        use(int(block), nodes[i], value, isBehindCall);
-      }
-      plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
-      if (isFramed && isCall(node.kind)) isBehindCall |= needsFrame(plan, block, nodes[i]);
+    BlockFrame frame = crossings.frames[block];
+    if (frame == BlockFrame::Made || plan.shape.successors[block].empty()) continue;
+    for (Id<LirNode> id : nodesOf(plan, block)) {
+      const LirNode& node = plan.at(id);
+      if (frame == BlockFrame::Starts && node.kind != LirOpKind::Phi) break;
+      bool hasPlace = !isConstant(node.kind) && node.kind != LirOpKind::StackSlot;
+      if (hasValue(node) && hasPlace) crossings.early.add(id);
     }
+  }
+}
+
+/// Calls `use` with each early value that a block reads, for itself or for a phi behind it: the
+/// block, the reader, the value, and whether a call lies between the start of the frame and there.
+template <typename Use>
+void forEachEarlyRead(FrameCrossings& crossings, Use use) {
+  FunctionPlan& plan = crossings.plan;
+  for (size_t block = 0; block < plan.blocks().size(); block++) {
+    bool isBehindCall = crossings.isBehindCall[block] != 0;
+    if (crossings.starts[block] < 0 && !isBehindCall) continue;
+    auto read = [&](Id<LirNode> user, Id<LirNode> value) {
+      if (value && crossings.early.contains(value)) use(int(block), user, value, isBehindCall);
+    };
+    findNode(plan, block, [&](Id<LirNode> id) {
+      if (plan.at(id).kind == LirOpKind::Phi) return false;
+      for (Id<LirNode> value : lirUsedValues(plan.module, plan.at(id))) read(id, value);
+      isBehindCall |= takesFrame(plan, block, id, crossings.isFramed);
+      return false;
+    });
     for (int successor : plan.shape.successors[block]) {
       for (Id<LirNode> phi : lirBlockPhis(plan.module, plan.blocks()[size_t(successor)])) {
-        use(int(block), phi, lirPhiValueFor(plan.module, plan.at(phi), plan.blocks()[block]),
-            isBehindCall);
+        read(phi, lirPhiValueFor(plan.module, plan.at(phi), plan.blocks()[block]));
       }
     }
   }
 }
 
-/// Sums of a value and a constant cost users nothing, as long as they can be computed anew.
+/// Whether users compute the value themselves, as part of an address.
 bool isDistance(const FunctionPlan& plan, const LirNode& node) {
   return (node.kind == LirOpKind::Offset || node.kind == LirOpKind::Add) &&
          plan.at(node.b).kind == LirOpKind::IntConstant;
 }
 
-Id<LirNode> copyInto(ValueMoves& moves, int start, Id<LirNode> value,
-                     std::vector<Id<LirNode>>& copies) {
-  LowIrModule& module = moves.placement.plan.module;
-  if (!moves.early.contains(value)) return value;
-  const Id<LirNode>* known = moves.moved[size_t(start)].find(value);
+/// Finds what has to survive a call. False when that cannot get another register, or when there are
+/// too many values for those that need no frame.
+bool findCopiedValues(FrameCrossings& crossings) {
+  const FunctionPlan& plan = crossings.plan;
+  const RegisterLists& registers = plan.machine.registers;
+  size_t most = registers.scratchIntegers.size() + registers.guardedIntegers.size();
+  crossings.copies.resize(plan.blocks().size());
+  crossings.read.resize(plan.blocks().size());
+  bool isPossible = true;
+  forEachEarlyRead(crossings, [&](int block, Id<LirNode>, Id<LirNode> value, bool isBehindCall) {
+    int start = crossings.starts[size_t(block)];
+    if (start < 0) {
+      isPossible = false;
+      return;
+    }
+    Set<Id<LirNode>>& read = crossings.read[size_t(start)];
+    if (!isDistance(plan, plan.at(value))) read.add(value);
+    isPossible &= size_t(read.size()) <= most;
+    ValueCopies& copies = crossings.copies[size_t(start)];
+    if (isBehindCall && copies.find(value) == nullptr) copies.add(value, {});
+  });
+  return isPossible;
+}
+
+/// Makes a copy of the value for the blocks behind the start, unless there is one.
+Id<LirNode> copyOf(FrameCrossings& crossings, int start, Id<LirNode> value,
+                   std::vector<Id<LirNode>>& made) {
+  LowIrModule& module = crossings.plan.module;
+  ValueCopies& copies = crossings.copies[size_t(start)];
+  const Id<LirNode>* known = copies.find(value);
   if (known != nullptr && *known) return *known;
-  const LirNode& node = module.nodes[value];
-  Id<LirNode> copy{};
-  if (isDistance(moves.placement.plan, node)) {
-    Id<LirNode> base = copyInto(moves, start, node.a, copies);
-    copy = lirAppendNode(module, module.nodes[value].kind, module.nodes[value].type, base, module.nodes[value].b);
-  } else {
-    copy = lirAppendNode(module, LirOpKind::BitCast, node.type, value);
-  }
-  moves.moved[size_t(start)][value] = copy;
-  copies.push_back(copy);
+  LirNode node = module.nodes[value];
+  bool isFarther =
+      crossings.early.contains(node.a) && !isDistance(crossings.plan, module.nodes[node.a]);
+  Id<LirNode> copy = isFarther && isDistance(crossings.plan, node)
+                         ? lirAppendNode(module, node.kind, node.type,
+                                         copyOf(crossings, start, node.a, made), node.b)
+                         : lirAppendNode(module, LirOpKind::BitCast, node.type, value);
+  made.push_back(copy);
+  copies[value] = copy;
   return copy;
+}
+
+void replaceRead(LowIrModule& module, Id<LirBlock> block, Id<LirNode> user, Id<LirNode> value,
+                 Id<LirNode> copy) {
+  const LirNode& node = module.nodes[user];
+  if (node.kind != LirOpKind::Phi) {
+    return lirReplaceUsedValues(module, user,
+                                [&](Id<LirNode> used) { return used == value ? copy : used; });
+  }
+  std::span<const Id<LirBlock>> ways = lirBlocks(module, node);
+  lirOperands(module, node)[size_t(std::ranges::find(ways, block) - ways.begin())] = copy;
+}
+
+void copyValues(FrameCrossings& crossings) {
+  FunctionPlan& plan = crossings.plan;
+  std::vector<std::vector<Id<LirNode>>> made(plan.blocks().size());
+  for (size_t start = 0; start < made.size(); start++) {
+    std::vector<Id<LirNode>> values;
+    for (const auto& entry : crossings.copies[start]) values.push_back(entry.key);
+    for (Id<LirNode> value : values) copyOf(crossings, int(start), value, made[start]);
+  }
+  forEachEarlyRead(crossings, [&](int block, Id<LirNode> user, Id<LirNode> value, bool) {
+    const ValueCopies& copies = crossings.copies[size_t(crossings.starts[size_t(block)])];
+    const Id<LirNode>* copy = copies.find(value);
+    if (copy != nullptr) {
+      replaceRead(plan.module, plan.blocks()[size_t(block)], user, value, *copy);
+    }
+  });
+  for (size_t start = 0; start < made.size(); start++) {
+    Id<LirBlock> block = plan.blocks()[start];
+    auto place = ptrdiff_t(lirBlockPhis(plan.module, block).size());
+    std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
+    nodes.insert(nodes.begin() + place, made[start].begin(), made[start].end());
+  }
 }
 
 }  // namespace
 
-void moveValuesIntoFrame(FunctionPlan& plan) {
+void separateEarlyValues(FunctionPlan& plan) {
   plan.allocator.frames.clear();
   if (plan.machine.registers.scratchIntegers.empty() || plan.frame.usesPlatformConvention) return;
-  if (getenv("NOSPLIT")) return;
-  ValueMoves moves{{plan}};
-  FramePlacement& placement = moves.placement;
+  bool isFramed = hasFrequentCall(plan);
+  FramedBlocks blocks{plan.shape.successors};
   for (size_t block = 0; block < plan.blocks().size(); block++) {
-    if (makesFrame(plan, block)) placement.add(int(block));
+    bool isNeeded = findNode(plan, block,
+                             [&](Id<LirNode> id) { return needsFrame(plan, block, id, isFramed); });
+    if (isNeeded) blocks.add(int(block));
   }
-  auto note = [&] { for (size_t b = 0; b < placement.isFramed.size(); b++) plan.allocator.frames.push_back(!placement.isFramed[b] ? BlockFrame::None : !placement.isFramed[placement.predecessors[b][0]] ? BlockFrame::Starts : BlockFrame::Made); };
-  if (placement.added.empty()) return note();
-  bool dbg = getenv("DBG");
-  auto say = [&](const char* what) { if (dbg) fprintf(stderr, "SPLIT %s %s\n", what, std::string(plan.module.functions[plan.function].linkName.view()).c_str()); };
-  spreadFrame(placement);
-  if (placement.isFramed[0]) return say("entry");
-  bool returnsEarly = false;
-  for (size_t block = 0; block < plan.blocks().size(); block++) {
-    returnsEarly |= !placement.isFramed[block] && returns(plan, block);
+  std::vector<BlockFrame> frames = findFrames(plan, blocks);
+  if (frames.empty()) return;
+  if (std::ranges::count(frames, BlockFrame::Starts) > 0) {
+    FrameCrossings crossings{plan, frames, isFramed};
+    if (!findStarts(crossings)) return;
+    findBlocksBehindCalls(crossings);
+    findEarlyValues(crossings);
+    if (!findCopiedValues(crossings)) return;
+    copyValues(crossings);
   }
-  if (!returnsEarly) return say("noreturn");
-  if (!findStarts(moves)) return say("conflict");
-  findBlocksBehindCalls(moves);
-  for (size_t block = 0; block < plan.blocks().size(); block++) {
-    bool isStart = moves.starts[block] == int(block);
-    if ((placement.isFramed[block] && !isStart) || plan.shape.successors[block].empty()) continue;
-    for (Id<LirNode> id : nodesOf(plan, int(block))) {
-      const LirNode& node = plan.at(id);
-      if (isStart && node.kind != LirOpKind::Phi) break;
-      if (hasValue(node) && !isConstant(node.kind) && node.kind != LirOpKind::StackSlot) {
-        moves.early.add(id);
-      }
-    }
-  }
-  bool isPossible = true; const LowIrModule& module0 = plan.module;
-  moves.moved.resize(plan.blocks().size());
-  std::vector<Set<Id<LirNode>>> taken(plan.blocks().size());
-  forEachFramedRead(moves, [&](int block, Id<LirNode>, Id<LirNode> value, bool isBehindCall) {
-    if (moves.starts[size_t(block)] >= 0 && moves.early.contains(value) && !isDistance(plan, plan.at(value))) taken[size_t(moves.starts[size_t(block)])].add(value);
-    if (!isBehindCall || !moves.early.contains(value)) return;
-    int start = moves.starts[size_t(block)];
-    if (start < 0) {
-      isPossible = false;
-    } else if (moves.moved[size_t(start)].find(value) == nullptr) {
-      moves.moved[size_t(start)].add(value, Id<LirNode>{});
-    }
-  });
-  if (!isPossible) { if (dbg) for (size_t b = 0; b < plan.blocks().size(); b++) { fprintf(stderr, "B%d id%d framed%d behind%d start%d rar%d:", int(b), plan.blocks()[b].index, placement.isFramed[b], moves.isBehindCall[b], moves.starts[b], plan.shape.rarity[b]); for (auto id : nodesOf(plan, int(b))) { auto& n = plan.at(id); fprintf(stderr, " %d=k%d(%d,%d", id.index, int(n.kind), n.a.index, n.b.index); for (auto o : lirOperands(module0, n)) fprintf(stderr, ",%d", o.index); fprintf(stderr, ")"); } fprintf(stderr, " ->"); for (int s : plan.shape.successors[b]) fprintf(stderr, " %d", s); fprintf(stderr, "\n"); } return say("end"); }
-  size_t room = plan.machine.registers.scratchIntegers.size() + plan.machine.registers.guardedIntegers.size();
-  for (auto& set : taken) if (size_t(set.size()) > room) return say("pressure");
-  say("yes");
-  note();
-  LowIrModule& module = plan.module;
-  std::vector<std::vector<Id<LirNode>>> copies(plan.blocks().size());
-  for (size_t block = 0; block < plan.blocks().size(); block++) {
-    std::vector<Id<LirNode>> values;
-    for (const auto& entry : moves.moved[block]) values.push_back(entry.key);
-    for (Id<LirNode> value : values) copyInto(moves, int(block), value, copies[block]);
-  }
-  forEachFramedRead(moves, [&](int block, Id<LirNode> user, Id<LirNode> value, bool) {
-    int start = moves.starts[size_t(block)];
-    if (start < 0) return;
-    const Id<LirNode>* copy = moves.moved[size_t(start)].find(value);
-    if (copy == nullptr) return;
-    LirNode& node = module.nodes[user];
-    if (node.kind != LirOpKind::Phi) {
-      lirReplaceUsedValues(module, user, [&](Id<LirNode> used) { return used == value ? *copy : used; });
-      return;
-    }
-    std::span<const Id<LirBlock>> ways = lirBlocks(module, node);
-    lirOperands(module, node)[size_t(std::ranges::find(ways, plan.blocks()[size_t(block)]) - ways.begin())] = *copy;
-  });
-  for (size_t block = 0; block < plan.blocks().size(); block++) {
-    std::vector<Id<LirNode>>& nodes = module.blocks[plan.blocks()[block]].nodes;
-    auto place = ptrdiff_t(lirBlockPhis(module, plan.blocks()[block]).size());
-    nodes.insert(nodes.begin() + place, copies[block].begin(), copies[block].end());
-  }
+  plan.allocator.frames = std::move(frames);
 }
 
 void placeFrame(FunctionPlan& plan, bool mayBeLate) {
-  const std::vector<Id<LirBlock>>& blocks = plan.blocks();
   plan.frames.growTo(plan.module.blocks.size(), BlockFrame::Made);
-  for (Id<LirBlock> block : blocks) plan.frames[block] = BlockFrame::Made;
+  for (Id<LirBlock> block : plan.blocks()) plan.frames[block] = BlockFrame::Made;
   constexpr int32_t largestLateFrame = 4000;  // it needs no look at the pages of the stack
   if (!mayBeLate || plan.frame.usesPlatformConvention || plan.frame.size > largestLateFrame) return;
-  if (needsFrame(plan, 0)) return;
-  FramePlacement placement{plan};
-  for (size_t block = 0; block < blocks.size(); block++) {
-    if (needsFrame(plan, block)) placement.add(int(block));
-    if (!hasFramedPhi(plan, blocks[block])) continue;
-    for (int before : placement.predecessors[block]) placement.add(before);
+  bool isFramed = hasFrequentCall(plan);
+  FramedBlocks blocks{plan.shape.successors};
+  for (size_t block = 0; block < plan.blocks().size(); block++) {
+    bool isNeeded = findNode(plan, block, [&](Id<LirNode> id) {
+      const LirNode& node = plan.at(id);
+      if (isInFrame(plan, id)) return true;
+      if (node.kind == LirOpKind::Phi || isLeftToUsers(plan, id)) return false;
+      return needsFrame(plan, block, id, isFramed) || readsFrame(plan, node);
+    });
+    if (isNeeded) blocks.add(int(block));
+    if (!hasPhiInFrame(plan, block)) continue;
+    for (int before : blocks.predecessors[block]) blocks.add(before);
   }
-  spreadFrame(placement);
-  if (placement.isFramed[0]) return;
-  bool returnsEarly = false;
-  for (size_t block = 0; block < blocks.size(); block++) {
-    returnsEarly |= !placement.isFramed[block] && returns(plan, block);
-  }
-  bool isAnyFramed = std::ranges::count(placement.isFramed, 1) > 0;
-  if (isAnyFramed && !returnsEarly) return;
-  for (size_t block = 0; block < blocks.size(); block++) {
-    const std::vector<int>& before = placement.predecessors[block];
-    plan.frames[blocks[block]] = !placement.isFramed[block] ? BlockFrame::None
-                                 : placement.isFramed[size_t(before[0])]
-                                     ? BlockFrame::Made
-                                     : BlockFrame::Starts;
+  std::vector<BlockFrame> frames = findFrames(plan, blocks);
+  for (size_t block = 0; block < frames.size(); block++) {
+    plan.frames[plan.blocks()[block]] = frames[block];
   }
 }
 

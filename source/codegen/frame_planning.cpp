@@ -103,7 +103,7 @@ std::vector<Id<LirNode>> assignRegisters(FunctionPlan& plan) {
 /// The places above the frame that the function may use, but for those that hold parameters.
 std::vector<int32_t> findFreeHomes(const FunctionPlan& plan) {
   std::vector<int32_t> homes;
-  if (plan.frame.usesPlatformConvention || !plan.machine.hasHomes || getenv("NOHOMES")) return homes;
+  if (plan.frame.usesPlatformConvention || !plan.machine.hasHomes) return homes;
   for (int32_t i = 0; i < plan.machine.homeBytes / 8; i++) {
     homes.push_back(plan.machine.firstStackArgument + 8 * i);
   }
@@ -179,7 +179,7 @@ void planFrame(FunctionPlan& plan) {
            .misalignment = frame.misalignment};
   std::vector<EarlyConstant> earlyConstants;
   if (machine.registerBytes == 8) earlyConstants = moveConstantsBeforeBranches(plan);
-  if (machine.registerBytes == 8) moveValuesIntoFrame(plan);
+  separateEarlyValues(plan);
   beginRegisterAllocation(plan.allocator, plan.function);
   plan.locations.restart({});
   plan.uses.restart({});

@@ -36,7 +36,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
   plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
   plan.branchFixups.clear();
-  bool repeats = std::ranges::count(findOwnCalls(plan.module, function), 1) > 0;
+  bool repeats = std::ranges::count(plan.shape.callsItself, 1) > 0;
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
     plan.earlyWays[block] = {};

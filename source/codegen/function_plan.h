@@ -122,7 +122,6 @@ struct BranchFixup {
   bool leavesFrame = false;
 };
 
-
 /// The current function. `compileFunction` of a back end fills it anew.
 struct FunctionPlan {
   LowIrModule& module;
@@ -175,8 +174,10 @@ void planFrame(FunctionPlan& plan);
 void foldValues(FunctionPlan& plan);
 /// Leaves values that got no register where they come when the next instruction takes them there.
 void foldSpilledResults(FunctionPlan& plan);
-void moveValuesIntoFrame(FunctionPlan& plan);
-/// Decides which blocks run with the frame. Without `mayBeLate` all do.
+/// Gives what is computed before the function makes its frame, and has to survive a call behind
+/// that, another name there: its first register then needs no saving. Fills `allocator.frames`.
+void separateEarlyValues(FunctionPlan& plan);
+/// Decides which blocks run with the frame, given the locations. Without `mayBeLate` all do.
 void placeFrame(FunctionPlan& plan, bool mayBeLate);
 /// Lets jumps pass blocks that only lead on.
 void threadJumps(FunctionPlan& plan);
@@ -200,8 +201,8 @@ Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
 Id<LirNode> returnBehindFrame(const FunctionPlan& plan, const LirNode& branch);
 
 /// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs
-/// where one starts, `makeFrame` where that starts the frame, `select` for each node, `trap` behind a
-/// block that does not end in a jump.
+/// where one starts, `makeFrame` where that starts the frame, `select` for each node, `trap` behind
+/// a block that does not end in a jump.
 template <typename Begin, typename MakeFrame, typename Select, typename Trap>
 void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, MakeFrame makeFrame,
                 Select select, Trap trap) {
@@ -242,6 +243,21 @@ inline int64_t offsetOf(const FunctionPlan& plan, Id<LirBlock> block) {
   int64_t offset = plan.blockOffsets[block];
   check(offset >= 0, "a jump leads to a block of the function");
   return offset;
+}
+
+/// Calls `patch` with each jump and where it leads. Those that leave the frame do so on the way:
+/// `exitTo` writes the code for that.
+template <typename Patch, typename ExitTo>
+void settleBranches(const FunctionPlan& plan, Patch patch, ExitTo exitTo) {
+  Map<Id<LirBlock>, int64_t> exits;
+  for (auto [field, target, leavesFrame] : plan.branchFixups) {
+    int64_t place = offsetOf(plan, target);
+    if (leavesFrame && exits.find(target) == nullptr) {
+      exits.add(target, int64_t(plan.object.code.size()));
+      exitTo(place);
+    }
+    patch(field, leavesFrame ? *exits.find(target) : place);
+  }
 }
 
 /// Bytes of the objects in the frame of the function.

@@ -108,11 +108,12 @@ struct AllocationState {
   std::vector<Operation> operations{};
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
-  std::vector<PlacedRanges> occupied[2]{};  // by class and register
-  std::vector<int> blockStarts{};           // positions
-  bool prefersBrief = false;                // see `priorityOf`
-  int64_t weightOutOfFrame = 0;
-  bool framesAll = false;
+  std::array<std::vector<PlacedRanges>, 2> occupied{};  // by class and register
+  std::vector<int> blockStarts{};                       // positions
+  bool prefersBrief = false;                            // see `priorityOf`
+  // See `staysOutOfFrame`.
+  int64_t weightOutOfFrame = 0;  // of early values in memory
+  bool framesAll = false;        // since an early value has a register of the caller
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -337,9 +338,11 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
 /// Collects ranges, weights and calls block by block.
 void collectRanges(AllocationState& state) {
   for (size_t block = 0; block < state.blocks.size(); block++) {
+    if (state.shape.callsItself[block] == 0) continue;
     for (Id<LirNode> id : state.nodesOf(block)) {
-      if (isCallOf(state.module.nodes[id], state.own))
+      if (isCallOf(state.module.nodes[id], state.own)) {
         state.ownCallWeight += weightOf(state, block);
+      }
     }
   }
   Map<Id<LirBlock>, int> numbers;
@@ -555,7 +558,7 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
 /// Whether the value had better be in memory than in a register of the caller, for which the
 /// function would need a frame on all ways.
 bool staysOutOfFrame(const AllocationState& state, const Candidate& candidate) {
-  static const int64_t frameWeight = (getenv("EARLY") ? atoi(getenv("EARLY")) : 8) * plainWeight;
+  constexpr int64_t frameWeight = 8 * plainWeight;
   return candidate.isEarly && !state.framesAll &&
          state.weightOutOfFrame + candidate.weight <= frameWeight;
 }
@@ -572,7 +575,8 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   // The first value in a callee's register costs the function two accesses to memory.
-  bool isWorthSaving = lists.areSlots || (candidate.weight >= 2 * plainWeight && !staysOutOfFrame(state, candidate));
+  bool isWorthSaving =
+      lists.areSlots || (candidate.weight >= 2 * plainWeight && !staysOutOfFrame(state, candidate));
   auto isFree = [&](int number) {
     if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
@@ -662,7 +666,8 @@ void chooseRegisters(AllocationState& state) {
       if (candidate.isEarly) state.weightOutOfFrame += candidate.weight;
       continue;
     }
-    const std::vector<int>& saved = candidate.isFloat ? state.registers.savedFloats : state.registers.savedIntegers;
+    const std::vector<int>& saved =
+        candidate.isFloat ? state.registers.savedFloats : state.registers.savedIntegers;
     if (candidate.isEarly && !state.framesAll && std::ranges::count(saved, candidate.result)) {
       state.framesAll = true;
       return chooseRegisters(state);
@@ -689,11 +694,15 @@ void chooseOrder(AllocationState& state) {
   chooseRegisters(state);
   int64_t weight = weightInMemory(state);
   if (weight == 0) return;
+  std::vector<int> first;
+  for (const Candidate& candidate : state.candidates) first.push_back(candidate.result);
+  std::array<std::vector<PlacedRanges>, 2> occupied = state.occupied;
   state.prefersBrief = true;
   chooseRegisters(state);
   if (weightInMemory(state) < weight) return;
   state.prefersBrief = false;
-  chooseRegisters(state);
+  state.occupied = std::move(occupied);
+  for (size_t i = 0; i < first.size(); i++) state.candidates[i].result = first[i];
 }
 
 size_t registerCount(const RegisterLists& lists) {
@@ -766,8 +775,7 @@ bool avoidConflicts(AllocationState& state) {
   return found;
 }
 
-}  // namespace
-
+/// Of each block of the function: 1 when the function calls itself there.
 std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function) {
   const LirFunction& row = module.functions[function];
   std::vector<uint8_t> found;
@@ -779,6 +787,8 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
+}  // namespace
+
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
   allocator.nodes.moveTo(allocator.module, function);
   allocator.neededAtStart.clear();
@@ -789,7 +799,7 @@ void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> funct
 }
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {
-  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}, {}};
+  FunctionShape shape{.successors = blockSuccessors(module, function)};
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
   shape.quietDepth.resize(count);
@@ -799,10 +809,10 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
-  std::vector<uint8_t> callsItself = findOwnCalls(module, function);
+  shape.callsItself = findOwnCalls(module, function);
   for (const NaturalLoop& loop : loops) {
     bool isQuiet = std::ranges::none_of(
-        loop.blocks, [&callsItself](int block) { return callsItself[size_t(block)] != 0; });
+        loop.blocks, [&shape](int block) { return shape.callsItself[size_t(block)] != 0; });
     for (int block : loop.blocks) {
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;

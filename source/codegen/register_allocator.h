@@ -93,10 +93,9 @@ struct FunctionShape {
   std::vector<int> quietDepth;
   std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
   std::vector<uint8_t> rarity;             // see `findRareBlocks`
+  std::vector<uint8_t> callsItself;        // the function there
 };
 
-/// Of each block of the function: 1 when the function calls itself there.
-std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function);
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);
 
 /// Corrects `clobbers` for a choice of registers: operations on values without one may need more.

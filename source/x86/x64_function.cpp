@@ -55,28 +55,6 @@ void signConstants(LowIrModule& module, const LirFunction& function) {
   });
 }
 
-/// Lets all jumps lead to their blocks. Those that leave the frame do so on the way.
-void settleBranches(X64Generator& generator) {
-  X86Emitter& emitter = generator.emitter;
-  Map<Id<LirBlock>, int64_t> exits;
-  for (auto [field, target, leavesFrame] : generator.branchFixups) {
-    int64_t place = offsetOf(generator, target);
-    if (leavesFrame) {
-      const int64_t* known = exits.find(target);
-      if (known == nullptr) {
-        int64_t exit = emitter.position();
-        removeFrame(generator);
-        patchRel32(emitter, emitJmpRel32(emitter), place);
-        exits.add(target, exit);
-        place = exit;
-      } else {
-        place = *known;
-      }
-    }
-    patchRel32(emitter, field, place);
-  }
-}
-
 }  // namespace
 
 void generateFunction(X64Generator& generator, Id<LirFunction> function) {
@@ -127,7 +105,12 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   if (emitEarlyReturn(generator, patchRel32)) emitRet(emitter);
 
   emitter.hasFramePointer = true;
-  settleBranches(generator);
+  settleBranches(
+      generator, [&](int64_t field, int64_t place) { patchRel32(emitter, field, place); },
+      [&](int64_t place) {
+        removeFrame(generator);
+        patchRel32(emitter, emitJmpRel32(emitter), place);
+      });
   if (hasStub) {
     patchRel32(emitter, generator.checkJump, start);
     patchRel32(emitter, resumeJump, generator.checkResume);

@@ -1,7 +1,5 @@
 #include "x86/x64_target.h"
 
-#include <cstdlib>
-#include <string>
 #include "codegen/native_target.h"
 #include "x86/x64_generator.h"
 
@@ -10,12 +8,11 @@ namespace {
 
 int32_t argumentBytes(const FunctionPlan&, const LirNode& call) { return 8 * call.operands.count; }
 
-}  extern const MachineRules x64ExperimentRules; namespace {
 class X64Target final : public NativeTargetWithThunks<X64Generator> {
  public:
   X64Target(LowIrModule& module, ObjectModule& object, Platform platform)
       : NativeTargetWithThunks(
-            module, object, platform == Platform::Windows ? x64WindowsRules : x64ExperimentRules, platform) {
+            module, object, platform == Platform::Windows ? x64WindowsRules : x64Rules, platform) {
     if (module.usesThreads && module.x64PlatformThreadPointer) generator_.reservedRegister = r15;
   }
 
@@ -63,14 +60,6 @@ const MachineRules x64Rules{
     .callAreaBytes = platformAreaSize,
     .planClobbers = planClobbers,
 };
-
-const MachineRules x64ExperimentRules = [] {
-  MachineRules rules = x64Rules;
-  std::string how = getenv("HOW") ? getenv("HOW") : "";
-  if (how == "2") { rules.registers.savedIntegers = {r15, r14, r13, r12, rbx}; rules.registers.scratchIntegers = {r9, r8, rdi, rsi}; }
-  if (how == "1") { rules.registers.savedIntegers = {r15, r14, r13, r12, rdi, rbx}; rules.registers.scratchIntegers = {r9, r8, rsi}; }
-  return rules;
-}();
 
 const MachineRules x64WindowsRules = [] {
   MachineRules rules = x64Rules;
