@@ -109,6 +109,14 @@ ListObject:
     data = 40
     size = 48
 
+# A copy of the rows of a list behind each other.
+FlatRows:
+    shift = 0  # moves an index to the distance of its row
+    width = 8  # of each row
+    elements = 16
+    largest = 0x20000
+    never = -0x4000000000000000
+
 MapObject:
     key = 16
     value = 24

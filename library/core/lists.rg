@@ -109,6 +109,35 @@ extend Runtime:
         if capacity > old:
             self.set_capacity(list, max(capacity if capacity <= 0x1000000 else 64, old * 2))
 
+    # A loop that has gone from row to row so many times, by what stands in them, asks for a copy of all rows. These
+    # stand in elements of the list of this size, so far behind the start of each. The loop ends the block that it
+    # gets. A number below 0 says after how many more reads it asks again.
+    rt_flatten_rows(list=int, size=int, field=int, written=int, also_written=int, reads=int) -> int:
+        count = Memory.load_i64(list + ListObject.count)
+        start = Memory.load_i64(list + ListObject.data) + field
+        first = Memory.load_i64(start)
+        # Others than single numbers only look the same where the column is fixed.
+        width = 0 if first == 0 or self.element_size(first) != 8 else Memory.load_i64(first + ListObject.count)
+        shift = 3
+        while 1 << shift < width * 8:
+            shift += 1
+        if width == 0 or count > FlatRows.largest >> shift or list == written or list == also_written:
+            return FlatRows.never
+        wanted = count * (width / 8 + 8)
+        if reads < wanted:
+            return reads - wanted
+        for i in range(count):
+            row = Memory.load_i64(start + i * size)
+            if row == 0 or row == written or row == also_written or Memory.load_i64(row + ListObject.count) != width:
+                return FlatRows.never
+        rows = self.take_block(FlatRows.elements + (count << shift))
+        Memory.store_64(rows + FlatRows.shift, shift)
+        Memory.store_64(rows + FlatRows.width, width)
+        for i in range(count):
+            row = Memory.load_i64(start + i * size)
+            Memory.copy_memory(rows + FlatRows.elements + (i << shift), Memory.load_i64(row + ListObject.data), width * 8)
+        return rows
+
     rt_list_destroy(list=int):
         self.drop_elements(list)
         chain = self.spare_lists(Memory.load_i64(list + ListObject.element))

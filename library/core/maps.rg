@@ -362,14 +362,16 @@ extend Runtime:
     # them. Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
     move_down(map=int, begin=int, end=int, to=int) -> int:
         size = self.entry_size(map)
+        last = size - 8  # the offset of the last word, often the only one behind the first
         entries = Memory.load_i64(map + MapObject.entries)
         numbers = Memory.load_i64(map + MapObject.numbers)
         entry = entries + begin * size
         place = entries + to * size
         for i in range(begin, end):
             start = Memory.load_i64(entry)
+            Memory.store_64(place + last, Memory.load_i64(entry + last))
             Memory.store_64(place, start)
-            for offset in range(8, size, 8):
+            for offset in range(8, last, 8):
                 Memory.store_64(place + offset, Memory.load_i64(entry + offset))
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))
@@ -480,18 +482,22 @@ extend Runtime:
     # The same where the value takes a word.
     rt_map_entry_word(map=int, key=int, default=int) -> int:
         entry = self.rt_map_find_word(map, key, MapEntry.size_of_words)
-        if entry == 0:
-            return self.new_value_of_word(map, key, default)
-        return entry + MapEntry.value_of_word
+        if entry != 0:
+            return entry + MapEntry.value_of_word
+        place = self.rt_map_add_word(map, key)
+        Memory.store_64(place, default)
+        return place
 
     # The key is borrowed.
     rt_map_entry_text(map=int, text=int, default=int) -> int:
         hash = self.hash_text(text)
         entry = self.find_text_entry(map, text, hash)
-        if entry == 0:
-            self.rt_retain(text)
-            return self.new_value_of_text(map, hash, text, default)
-        return entry + MapEntry.value
+        if entry != 0:
+            return entry + MapEntry.value
+        self.rt_retain(text)
+        place = self.new_place_of_text(map, hash, text)
+        Memory.store_64(place, default)
+        return place
 
     # The address of the value, which is all zeros when the key was not there.
     rt_map_place_word(map=int, key=int) -> int:
@@ -554,28 +560,34 @@ extend Runtime:
             Memory.store_64(at, 0)
         return place
 
-    new_value_of_word(map=int, key=int, value=int) -> int:
+    # The place for the value of a key that the map lacks.
+    rt_map_add_word(map=int, key=int) -> int:
         if self.is_full(map):
-            return self.new_value_of_word_with_room(map, key, value)
-        entry = self.append_entry(map, key, self.spread_word(key))
-        Memory.store_64(entry + MapEntry.value_of_word, value)
-        return entry + MapEntry.value_of_word
+            return self.add_word_with_room(map, key)
+        return self.append_entry(map, key, self.spread_word(key)) + MapEntry.value_of_word
 
-    new_value_of_word_with_room(map=int, key=int, value=int) -> int:
+    add_word_with_room(map=int, key=int) -> int:
         self.make_room(map)
-        return self.new_value_of_word(map, key, value)
+        return self.rt_map_add_word(map, key)
 
-    new_value_of_text(map=int, hash=int, text=int, value=int) -> int:
+    # The key is borrowed. Who has searched for it has left its hash in the text.
+    rt_map_add_text(map=int, text=int) -> int:
+        hash = Memory.load_i64(text + TextObject.hash)
+        if hash >= 0:
+            return self.rt_map_place_text(map, text)
+        self.rt_retain(text)
+        return self.new_place_of_text(map, hash, text)
+
+    new_place_of_text(map=int, hash=int, text=int) -> int:
         if self.is_full(map):
-            return self.new_value_of_text_with_room(map, hash, text, value)
+            return self.new_place_of_text_with_room(map, hash, text)
         entry = self.append_entry(map, hash, hash)
         Memory.store_64(entry + MapEntry.key, text)
-        Memory.store_64(entry + MapEntry.value, value)
         return entry + MapEntry.value
 
-    new_value_of_text_with_room(map=int, hash=int, text=int, value=int) -> int:
+    new_place_of_text_with_room(map=int, hash=int, text=int) -> int:
         self.make_room(map)
-        return self.new_value_of_text(map, hash, text, value)
+        return self.new_place_of_text(map, hash, text)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)
@@ -590,14 +602,25 @@ extend Runtime:
         self.append_text(builder, " is not in the map")
         self.rt_fail(self.take_text(builder), location)
 
-    # Whether the key was there. Neither it nor its value needs a release.
-    rt_map_remove_word(map=int, key=int) -> bool:
+    # The entry that has left the map, or 0. The caller has the reference of its value from now on.
+    rt_map_remove_word(map=int, key=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
-        if entry == 0:
-            return false
-        self.take_out(map, entry, hash)
-        return true
+        at = hash & mask
+        tag = (hash ^ at) & 0xffffffff
+        slot = Memory.load_u32(slots + at * 4)
+        while slot != 0:
+            position = slot ^ tag
+            if position < mask:
+                entry = self.rt_map_entry_at(map, position - 1)
+                if Memory.load_i64(entry) == key:
+                    self.leave_slot(slots, mask, at)
+                    self.leave_map(map, entry, position - 1)
+                    return entry
+            at = at + 1 & mask
+            slot = Memory.load_u32(slots + at * 4)
+        return 0
 
     # Key and value end when the entry has left the map.
     rt_map_remove(map=int, entry=int):
@@ -614,20 +637,22 @@ extend Runtime:
         start = Memory.load_i64(entry)
         self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
 
-    # The same where the key takes a word: whoever has found the entry knows the hash.
-    rt_map_take_out_word(map=int, entry=int, key=int):
-        self.take_out(map, entry, self.spread_word(key))
+    take_out(map=int, entry=int, hash=int):
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        size = self.entry_size(map)
+        at = self.slot_of_entry(slots, mask, entry, Memory.load_i64(map + MapObject.entries) - size, size, hash)
+        position = (Memory.load_u32(slots + at * 4) & mask) - 1
+        self.leave_slot(slots, mask, at)
+        self.leave_map(map, entry, position)
 
     # The position is not used again, since a loop would take a new entry there for an old one.
-    take_out(map=int, entry=int, hash=int):
-        size = self.entry_size(map)
-        entries = Memory.load_i64(map + MapObject.entries)
-        self.leave_slot(map, entry, entries - size, size, hash)
+    leave_map(map=int, entry=int, position=int):
         if Memory.load_i64(entry) == 0:
             Memory.store_32(map + MapObject.zero, 0)
         Memory.store_64(entry, 0)
         Memory.store_64(map + MapObject.count, Memory.load_i64(map + MapObject.count) - 1)
-        if entry == entries + Memory.load_u32(map + MapObject.first) * size:
+        if position == Memory.load_u32(map + MapObject.first):
             self.find_first(map)
 
     find_first(map=int):
@@ -637,15 +662,12 @@ extend Runtime:
             first += 1
         Memory.store_32(map + MapObject.first, first)
 
-    # `before` is the place before the first entry, since slots hold the position plus one. Searches
-    # need not go on behind the slot when they end there.
-    leave_slot(map=int, entry=int, before=int, size=int, hash=int):
-        slots = Memory.load_i64(map + MapObject.slots)
-        mask = Memory.load_u32(map + MapObject.mask)
-        at = self.slot_of_entry(slots, mask, entry, before, size, hash)
+    # Searches need not go on behind the slot when they end there.
+    leave_slot(slots=int, mask=int, at=int):
         is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
         Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
 
+    # `before` is the place before the first entry, since slots hold the position plus one.
     slot_of_entry(slots=int, mask=int, entry=int, before=int, size=int, hash=int) -> int:
         at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:

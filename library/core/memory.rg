@@ -53,6 +53,16 @@ extend Runtime:
 
     # The same, but the caller writes all fields.
     rt_object_take(size=int, description=int) -> int:
+        list = Machine.thread_block() + ThreadBlock.free_blocks + (size + 15 >> 4) * 8
+        object = Memory.load_i64(list) if size <= 1024 else 0
+        if object == 0:
+            return self.take_new_object(size, description)
+        Memory.store_64(list, Memory.load_i64(object))
+        Memory.store_64(object, 1)
+        Memory.store_64(object + Object.description, description)
+        return object
+
+    take_new_object(size=int, description=int) -> int:
         object = self.take_block(size)
         Memory.store_64(object, 1)
         Memory.store_64(object + Object.description, description)

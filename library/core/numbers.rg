@@ -18,6 +18,32 @@ extend Runtime:
         self.write_digits(place + count, value, count)
         return place + count
 
+    # Up to six digits and a sign as a word, the first in the lowest byte, and how many they are in the
+    # highest byte; 0 for longer numbers. All steps are the same for all of them: no jump can be guessed wrong.
+    short_number(value=int, negative=bool) -> int:
+        number = -value if negative else value
+        if number < 0 or number >= 1000000:
+            return 0
+        # Halves the number until each of the eight bytes has its digit, then moves those in front out.
+        high = number / 10000
+        halves = high | number - high * 10000 << 32
+        hundreds = halves * 10486 >> 20 & 0x7f0000007f
+        pairs = hundreds | halves - hundreds * 100 << 16
+        tens = pairs * 103 >> 10 & 0xf000f000f000f
+        digits = tens | pairs - tens * 10 << 8
+        first = digits | 0x100000000000000
+        zeros = ((first ^ first - 1) & 0x0101010101010101) * 0x0101010101010101 >> 56
+        letters = (digits | 0x3030303030303030) >> (zeros - 1) * 8
+        if negative:
+            return letters << 8 | int(char("-")) | 10 - zeros << 56
+        return letters | 9 - zeros << 56
+
+    # The same for a number below 100.
+    two_digits(value=int) -> int:
+        tens = value * 103 >> 10
+        pair = 0x3030 + tens + (value - tens * 10 << 8)
+        return pair | 2 << 56 if tens > 0 else pair >> 8 | 1 << 56
+
     # Numbers below 0 stand for those from 2^63 on.
     append_unsigned(builder=int, value=int):
         count = self.digit_count(value)

@@ -1,5 +1,11 @@
 # Strings made of others, and of values.
 
+FormatPart:
+    text = 0
+    signed = 1
+    unsigned = 2
+    letters = 3
+
 extend Runtime:
     rt_string_concat(left=string, right=string) -> string:
         a = Machine.text_address(left)
@@ -10,10 +16,7 @@ extend Runtime:
         data = Memory.load_i64(text + TextObject.data)
         Memory.copy_memory(data, Memory.load_i64(a + TextObject.data), left_size)
         Memory.copy_memory(data + left_size, Memory.load_i64(b + TextObject.data), right_size)
-        Memory.store_8(data + left_size + right_size, 0)
-        count = Memory.load_i64(a + TextObject.count) + Memory.load_i64(b + TextObject.count)
-        Memory.store_64(text + TextObject.count, count)
-        return Machine.text_at(text)
+        return Machine.text_at(self.close_text(text, Memory.load_i64(a + TextObject.count) + Memory.load_i64(b + TextObject.count)))
 
     # The text may be the very string in the place.
     rt_string_append(place=int, text=string):
@@ -135,56 +138,86 @@ extend Runtime:
     append_digits(place=int, value=int, negative=bool):
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
+        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
+        if letters != 0 and self.has_room(object, size + 6):
+            Memory.store_64(Memory.load_i64(object + TextObject.data) + size, letters & 0xffffffffffffff)
+            Memory.store_64(object + TextObject.hash, 0)
+            Memory.store_64(object + TextObject.size, size + (letters >> 56))
+            Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + (letters >> 56))
+        else:
+            self.append_long_number(place, object, size, value, negative)
+
+    append_long_number(place=int, object=int, size=int, value=int, negative=bool):
         added = self.number_size(value, negative)
         data = self.room_behind(place, object, size + added)
-        object = Memory.load_i64(place)
+        text = Memory.load_i64(place)
         self.write_number(data + size, value, negative)
         Memory.store_8(data + size + added, 0)
-        Memory.store_64(object + TextObject.size, size + added)
-        Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + added)
+        Memory.store_64(text + TextObject.size, size + added)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added)
 
     rt_string_join_parts(count=int, parts=int) -> string:
         size = 0
         for i in range(count):
             size += Memory.load_i64(Memory.load_i64(parts + i * 8) + TextObject.size)
-        text = self.new_text(size)
+        text = self.new_text_for_words(size)
         at = Memory.load_i64(text + TextObject.data)
         characters = 0
         for i in range(count):
             part = Memory.load_i64(parts + i * 8)
-            part_size = Memory.load_i64(part + TextObject.size)
-            Memory.copy_memory(at, Memory.load_i64(part + TextObject.data), part_size)
-            at += part_size
+            at = self.write_part(at, part)
             characters += Memory.load_i64(part + TextObject.count)
         Memory.store_8(at, 0)
         Memory.store_64(text + TextObject.count, characters)
         return Machine.text_at(text)
 
-    # Parts are texts, signed numbers and unsigned numbers, each a tag and a value.
+    # A string like that of `new_text`. A word that begins in it may reach beyond its end.
+    new_text_for_words(size=int) -> int:
+        text = self.new_text(size + 7)
+        Memory.store_64(text + TextObject.size, size)
+        return text
+
+    # Gives the address behind the part. What a short one has behind it is written, too.
+    write_part(place=int, part=int) -> int:
+        size = Memory.load_i64(part + TextObject.size)
+        data = Memory.load_i64(part + TextObject.data)
+        if size <= 8:
+            Memory.store_64(place, Memory.load_i64(data))  # texts begin at whole words
+        else:
+            Memory.copy_memory(place, data, size)
+        return place + size
+
+    # Parts are texts, signed numbers and unsigned numbers, each a tag and a value. Short numbers become
+    # their characters when they are measured.
     rt_string_format_parts(count=int, parts=int) -> string:
         size = 0
         inner = 0
-        for i in range(count):
-            value = Memory.load_i64(parts + i * 16 + 8)
-            if Memory.load_i64(parts + i * 16) == 0:
+        for part in range(parts, parts + count * 16, 16):
+            value = Memory.load_i64(part + 8)
+            if Memory.load_i64(part) == FormatPart.text:
                 size += Memory.load_i64(value + TextObject.size)
                 inner += Memory.load_i64(value + TextObject.size) - Memory.load_i64(value + TextObject.count)
             else:
-                size += self.number_size(value, self.is_negative_part(parts + i * 16))
-        text = self.new_text(size)
+                negative = Memory.load_i64(part) == FormatPart.signed and value < 0
+                letters = self.short_number(value, negative)
+                if letters != 0:
+                    Memory.store_64(part, FormatPart.letters)
+                    Memory.store_64(part + 8, letters)
+                    size += letters >> 56
+                else:
+                    size += self.number_size(value, negative)
+        text = self.new_text_for_words(size)
         at = Memory.load_i64(text + TextObject.data)
-        for i in range(count):
-            value = Memory.load_i64(parts + i * 16 + 8)
-            if Memory.load_i64(parts + i * 16) == 0:
-                part_size = Memory.load_i64(value + TextObject.size)
-                Memory.copy_memory(at, Memory.load_i64(value + TextObject.data), part_size)
-                at += part_size
+        for part in range(parts, parts + count * 16, 16):
+            value = Memory.load_i64(part + 8)
+            if Memory.load_i64(part) == FormatPart.text:
+                at = self.write_part(at, value)
+            elif Memory.load_i64(part) == FormatPart.letters:
+                Memory.store_64(at, value)
+                at += value >> 56
             else:
-                at = self.write_number(at, value, self.is_negative_part(parts + i * 16))
+                at = self.write_number(at, value, Memory.load_i64(part) == FormatPart.signed and value < 0)
         return Machine.text_at(self.close_text(text, size - inner))
-
-    is_negative_part(part=int) -> bool:
-        return Memory.load_i64(part) == 1 and Memory.load_i64(part + 8) < 0
 
     rt_string_join(separator=string, parts=int) -> string:
         builder = self.open_builder()
@@ -204,6 +237,9 @@ extend Runtime:
         return self.text_of_number(value, false)
 
     text_of_number(value=int, negative=bool) -> string:
+        letters = self.short_number(value, negative)
+        if letters != 0:
+            return Machine.text_at(self.new_short_text(letters >> 56, letters & 0xffffffffffffff))
         size = self.number_size(value, negative)
         text = self.new_text(size)
         self.write_number(Memory.load_i64(text + TextObject.data), value, negative)

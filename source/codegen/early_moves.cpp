@@ -93,10 +93,13 @@ bool givesConstants(const EarlyState& state, int way) {
 ptrdiff_t placeInBlock(const EarlyState& state, int block) {
   const std::vector<Id<LirNode>>& nodes = state.nodesAt(block);
   auto place = ptrdiff_t(nodes.size()) - 1;
-  for (int steps = 0; steps < maximumNodesBetween && place > 0; steps++, place--) {
+  for (int steps = 0; place > 0; steps++, place--) {
     const LirNode& node = state.plan.at(nodes[size_t(place) - 1]);
     if (isCall(node.kind) || node.kind == LirOpKind::Intrinsic || isDivision(node.kind)) return -1;
-    if (!hasValue(node) || node.kind == LirOpKind::Phi || node.kind == LirOpKind::Parameter) break;
+    if (steps == maximumNodesBetween || !hasValue(node) || node.kind == LirOpKind::Phi ||
+        node.kind == LirOpKind::Parameter) {
+      break;
+    }
   }
   return place;
 }

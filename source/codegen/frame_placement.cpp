@@ -13,6 +13,11 @@ std::span<const Id<LirNode>> nodesOf(const FunctionPlan& plan, size_t block) {
   return plan.module.blocks[plan.blocks()[block]].nodes;
 }
 
+LirOpKind endOf(const FunctionPlan& plan, size_t block) {
+  std::span<const Id<LirNode>> nodes = nodesOf(plan, block);
+  return nodes.empty() ? LirOpKind::Unreachable : plan.at(nodes.back()).kind;
+}
+
 /// Calls `visit` with each node of the block while `nextNode` is the one behind it, until it
 /// returns true. Whether it did.
 template <typename Visit>
@@ -123,7 +128,7 @@ void spreadFrame(const FunctionPlan& plan, FramedBlocks& blocks) {
   while (!blocks.added.empty()) {
     int block = blocks.added.back();
     blocks.added.pop_back();
-    bool hasTable = plan.at(nodesOf(plan, size_t(block)).back()).kind == LirOpKind::Switch;
+    bool hasTable = endOf(plan, size_t(block)) == LirOpKind::Switch;
     for (int successor : blocks.successors[size_t(block)]) {
       if (blocks.isEnd(successor) && !hasTable && !blocks.isFramed[size_t(successor)]) continue;
       blocks.add(successor);
@@ -148,8 +153,7 @@ std::vector<BlockFrame> findFrames(const FunctionPlan& plan, FramedBlocks& block
   for (size_t block = 0; block < blocks.successors.size(); block++) {
     bool isFramed = blocks.isFramed[block] != 0;
     if (isFramed && block == 0) return {};
-    std::span<const Id<LirNode>> nodes = nodesOf(plan, block);
-    endsEarly |= !isFramed && !nodes.empty() && plan.at(nodes.back()).kind == LirOpKind::Return;
+    endsEarly |= !isFramed && endOf(plan, block) == LirOpKind::Return;
     frames.push_back(!isFramed ? BlockFrame::None
                      : blocks.isFramed[size_t(blocks.predecessors[block][0])] != 0
                          ? BlockFrame::Made
@@ -368,6 +372,26 @@ void separateEarlyValues(FunctionPlan& plan) {
     copyValues(crossings);
   }
   plan.allocator.frames = std::move(frames);
+}
+
+bool onlySavesRegisters(FunctionPlan& plan) {
+  const FunctionFrame& frame = plan.frame;
+  if (frame.usesPlatformConvention || !frame.savedFloats.empty() || frame.hasObjects) return false;
+  for (size_t block = 0; block < plan.blocks().size(); block++) {
+    bool endsProgram = endOf(plan, block) == LirOpKind::Unreachable;
+    bool needsMore = findNode(plan, block, [&](Id<LirNode> id) {
+      const LirNode& node = plan.at(id);
+      LocationKind where = plan.locations[id].kind;
+      bool isOnStack = node.kind == LirOpKind::Parameter && where != LocationKind::None &&
+                       plan.parameterPlaces[size_t(node.immediate)].reg < 0;
+      if (isOnStack || where == LocationKind::Slot) return true;
+      if (node.kind == LirOpKind::Intrinsic) return !worksWithoutFrame(node);
+      return isCall(node.kind) && !canReturnByJump(plan, id) &&
+             (!endsProgram || takesFrame(plan, block, id, false));
+    });
+    if (needsMore) return false;
+  }
+  return true;
 }
 
 void placeFrame(FunctionPlan& plan, bool mayBeLate) {

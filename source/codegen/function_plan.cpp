@@ -75,9 +75,12 @@ bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
 }
 
 Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
-  if (branch.kind != LirOpKind::Branch) return {};
+  if (branch.kind != LirOpKind::Branch || branch.isSlowPath) return {};
   Id<LirBlock> start = plan.redirects[branch.target];
-  if (!plan.isInnermostHeader[start] || plan.blockOffsets[start] < 0) return {};
+  if (start == plan.nextBlock || plan.loopDepth[start] == 0 ||
+      plan.frames[start] == BlockFrame::Starts) {
+    return {};
+  }
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[start].nodes;
   bool onlyTests = plan.at(nodes.back()).kind == LirOpKind::ConditionalBranch &&
                    std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
@@ -93,7 +96,7 @@ Id<LirNode> returnBehindFrame(const FunctionPlan& plan, const LirNode& branch) {
   Id<LirBlock> end = plan.redirects[branch.target];
   if (!leavesFrame(plan, plan.currentBlock, end)) return {};
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[end].nodes;
-  bool onlyReturns = plan.at(nodes.back()).kind == LirOpKind::Return &&
+  bool onlyReturns = !nodes.empty() && plan.at(nodes.back()).kind == LirOpKind::Return &&
                      std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
                        return plan.at(id).kind == LirOpKind::Phi || isLeftToUsers(plan, id) ||
                               plan.locations[id].kind == LocationKind::Constant;

@@ -177,6 +177,9 @@ void foldSpilledResults(FunctionPlan& plan);
 /// Gives what is computed before the function makes its frame, and has to survive a call behind
 /// that, another name there: its first register then needs no saving. Fills `allocator.frames`.
 void separateEarlyValues(FunctionPlan& plan);
+/// Whether the function needs a frame for nothing but registers of the caller, as long as nothing
+/// ends the program.
+bool onlySavesRegisters(FunctionPlan& plan);
 /// Decides which blocks run with the frame, given the locations. Without `mayBeLate` all do.
 void placeFrame(FunctionPlan& plan, bool mayBeLate);
 /// Lets jumps pass blocks that only lead on.
@@ -193,8 +196,8 @@ inline bool leavesFrame(const FunctionPlan& plan, Id<LirBlock> from, Id<LirBlock
 /// Whether the users of the value compute it, or there are none.
 bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
 
-/// The first block of an inner loop when that only decides whether to go on, and the branch leads
-/// back there: the end of the loop then decides it, too, so that each round takes one jump.
+/// The block in a loop to which the branch jumps, when that block only makes a choice: the choice
+/// then stands in place of the jump, too, so that control takes one jump less.
 Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
 
 /// The return to which the branch leads, when that is all there and the frame has to go before.

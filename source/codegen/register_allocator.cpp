@@ -521,7 +521,12 @@ void collectHints(AllocationState& state) {
   };
   for (const Candidate& candidate : state.candidates) {
     const LirNode& node = state.module.nodes[candidate.node];
-    if (node.kind == LirOpKind::Select) hint(candidate.node, node.b);
+    if (node.kind == LirOpKind::Select) {
+      hint(candidate.node, node.b);
+      // The one operand that is left when the select adds 1 itself.
+      bool isCount = state.indexOf(node.b) < 0 && state.module.nodes[node.b].kind == LirOpKind::Add;
+      if (isCount) hint(candidate.node, node.c);
+    }
     if (!worksInPlace(node.kind)) continue;
     hint(candidate.node, node.a);
     if (isCommutative(node.kind)) {

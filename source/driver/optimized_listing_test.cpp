@@ -95,6 +95,12 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
+      // The parts of all sums in a function take turns in one slot.
+      {"strings",
+       {{"Main_nested", "slot 64 align", 0, 0},
+        {"Main_nested", "slot 96 align", 1, 3},
+        // What is only joined or appended is written where it goes.
+        {"Labels_time_Appended", "rt_string_append", 1, 1}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
@@ -112,6 +118,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_nearest", "select", 0, 2},
            // Both ends of a range are one test.
            {"Ranges_place", "icmp", 8, 4},
+           // A table tells letters apart, and a test whether they are in it.
+           {"Ranges_kind", "icmp", 11, 1},
+           {"Ranges_kind", "branch", 8, 0},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
@@ -133,6 +142,10 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_ring", "icmp ult", 3, 6},
            // One division for quotient and remainder, and none for a second constant remainder.
            {"Main_parts", "srem", 2, 1},
+           // The highest index is tested for all, up to the next output.
+           {"Main_corners_of", "icmp", 5, 2},
+           // Neighbours share the divisions for their rows and columns.
+           {"Main_nearby", "srem", 2, 6},
            // Divisions in a chain wait for no sign when no number is negative.
            {"Main_chain", "urem", 0, 1},
            // A counter of letters and that of the loop are one.

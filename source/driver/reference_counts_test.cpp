@@ -48,7 +48,9 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Walks.go", "release", "Walker owned"},
       {"Walks.extended", "retain", "string owned"},     // a text that grows from call to call
       {"Letters.end_word", "release", "string_renew"},  // one that is emptied and grows again
-      {"Drawer", "list_new", "list_init_inline"},       // a list inside its object
+      {"Words.numbers", "map_set_word", "map_add"},  // the map has just been found to lack the key
+      {"Club.enter", "copy_retain", "copy"},         // an object that its list keeps from the start
+      {"Drawer", "list_new", "list_init_inline"},    // a list inside its object
   };
   std::vector<std::string> before;
   for (const auto& c : cases) before.push_back(listing(c.function));

@@ -24,6 +24,11 @@ constexpr AbstractLocation shapeLocation(Id<Type> type) {
   return -int64_t(0x8000'0001) - int64_t(type.index);
 }
 
+/// Which keys have come into a map of the type.
+constexpr AbstractLocation growthLocation(Id<Type> type) {
+  return -int64_t(0x1'8000'0001) - int64_t(type.index);
+}
+
 /// Which element of a list stands where.
 constexpr AbstractLocation orderLocation(Id<Type> type) {
   return -int64_t(0x1'0000'0001) - int64_t(type.index);

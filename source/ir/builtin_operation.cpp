@@ -85,6 +85,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
       .changes = Elements,
       .runsRecordFunctions = true}},
     {MapRenew, {.text = "map_renew", .takes = second | third, .loan = Key, .changes = Elements}},
+    {MapAdd, {.text = "map_add", .takes = second | third, .loan = Key, .changes = Elements}},
     {MapGet,
      {.text = "map_get_word",
       .loan = Result,

@@ -65,6 +65,7 @@ enum class BuiltinOperation : uint8_t {
   MapSet,         // map, key* (borrowed when `integer` is 1), value* (borrowed when `target` is 1;
                   // 2: the entry is there and holds the same references)
   MapRenew,       // the same, and the entry becomes the last one; the optimiser makes it
+  MapAdd,         // the same, where the map has no such key; the optimiser makes it
   MapGet,         // map, key -> null(value) (owned; borrowed when `integer` is 1)
   MapRemove,      // map, key -> bool
   MapHas,         // map, key -> bool

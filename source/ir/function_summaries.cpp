@@ -80,6 +80,10 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     case BuiltinOperation::LoopClose:
     case BuiltinOperation::LoopEndChunk:
     case BuiltinOperation::LoopEndGroup: locations.push_back(elementLocation(type)); break;
+    case BuiltinOperation::MapSet:
+    case BuiltinOperation::MapRenew:
+    case BuiltinOperation::MapAdd:
+    case BuiltinOperation::MapEntry: locations.push_back(growthLocation(type)); break;
     default: break;
   }
   // A literal that is being filled is nobody else's yet.

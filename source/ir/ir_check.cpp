@@ -24,6 +24,8 @@ struct IrCheckState {
   /// The function calls, directly or through others, code that does not belong to its unit. Filled
   /// when it is first asked for.
   SideColumn<IrFunction, bool> leavesUnit{};
+  /// Of the current function, see `isOwnVariable`.
+  Map<Id<IrLocal>, bool> ownVariables{};
 };
 
 /// Where an address comes from.
@@ -220,6 +222,49 @@ bool referenceTargetSurvives(const IrCheckState& state, const Effects& effects, 
   return analysisTypeKind(analysis, baseType) == TypeKind::Address
              ? referenceTargetSurvives(state, effects, base, depth + 1)
              : valueSurvives(state, effects, base, depth + 1);
+}
+
+/// The value comes with a reference that nobody else releases.
+bool givesOwnReference(const AnalysisState& analysis, Id<IrNode> id) {
+  const IrNode& node = analysis.program.nodes[id];
+  switch (node.kind) {
+    case IrNodeKind::Constant:
+    case IrNodeKind::Default:
+    case IrNodeKind::CopyRetain:
+    case IrNodeKind::Allocate:
+    case IrNodeKind::Call: return true;
+    case IrNodeKind::Copy: {
+      Id<IrLocal> source = irOperand(analysis.program, id, 0);
+      Id<IrNode> definition = findSoleDefinition(analysis, source);
+      return definition && !isParameter(analysis, source) &&
+             analysis.program.nodes[definition].kind != IrNodeKind::Copy &&
+             analysis.localUses[size_t(source.index)].size() == 1 &&
+             givesOwnReference(analysis, definition);
+    }
+    default: return false;
+  }
+}
+
+/// Whatever the variable holds is kept by a reference of its own until the variable gets another
+/// value, which only its function gives it.
+bool isOwnVariable(IrCheckState& state, Id<IrLocal> local) {
+  if (const bool* known = state.ownVariables.find(local)) return *known;
+  const AnalysisState& analysis = state.analysis;
+  auto place = size_t(local.index);
+  bool isOwn =
+      !isParameter(analysis, local) &&
+      std::ranges::all_of(analysis.localDefinitions[place],
+                          [&](Id<IrNode> id) { return givesOwnReference(analysis, id); }) &&
+      std::ranges::none_of(analysis.localUses[place], [&](Id<IrNode> id) {
+        return analysis.program.nodes[id].kind == IrNodeKind::LocalAddress;
+      });
+  state.ownVariables.add(local, isOwn);
+  return isOwn;
+}
+
+bool isWritten(const AnalysisState& analysis, std::span<const Id<IrNode>> code, Id<IrLocal> local) {
+  return std::ranges::any_of(
+      code, [&](Id<IrNode> id) { return analysis.program.nodes[id].destination == local; });
 }
 
 bool isCheckedCall(const IrNode& node) {
@@ -472,7 +517,11 @@ CallCare checkIrCall(IrCheckState& state, int32_t block, int32_t position) {
   effects.callees.isOpaque |= meetsOthers(analysis, effects.callees);
 
   for (Id<IrLocal> owner : origin.owners) {
-    if (!valueSurvives(state, effects, owner, 0)) care.owners.push_back(owner);
+    if (valueSurvives(state, effects, owner, 0) ||
+        (isOwnVariable(state, owner) && !isWritten(analysis, range, owner))) {
+      continue;
+    }
+    care.owners.push_back(owner);
   }
   return care;
 }
@@ -544,6 +593,7 @@ void checkIr(AnalysisState& analysis) {
     if (blockCount == 0) continue;
     buildDefUseLists(analysis, id);
     placeNodes(analysis, id);
+    state.ownVariables.clear();
     for (int32_t block = 0; block < int32_t(blockCount); block++) checkBlock(state, block);
   }
   if (!analysis.context.separateCompilation) return;

@@ -94,8 +94,9 @@ bool takesOperand(const IrProgram& program, const IrNode& node, size_t position)
 }
 
 bool borrowsValue(const IrNode& node) {
-  bool setsEntry =
-      node.builtin == BuiltinOperation::MapSet || node.builtin == BuiltinOperation::MapRenew;
+  bool setsEntry = node.builtin == BuiltinOperation::MapSet ||
+                   node.builtin == BuiltinOperation::MapRenew ||
+                   node.builtin == BuiltinOperation::MapAdd;
   return node.kind == IrNodeKind::Builtin && setsEntry && node.target >= 1;
 }
 

@@ -4,6 +4,7 @@
 
 #include "iropt/live_range.h"
 #include "iropt/reference_queries.h"
+#include "iropt/retain_elision.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
 
@@ -14,7 +15,9 @@ namespace {
 struct VariableGroup {
   std::vector<Id<IrLocal>> locals{};
   std::vector<Id<IrNode>> copies{};  // of what somebody else keeps
+  std::vector<Id<IrNode>> loans{};   // operations that can lend their result
   std::vector<Id<IrNode>> releases{};
+  bool handsOn = false;  // a reference leaves the group
 
   bool contains(Id<IrLocal> local) const {
     return std::find(locals.begin(), locals.end(), local) != locals.end();
@@ -24,39 +27,48 @@ struct VariableGroup {
   }
 };
 
-/// False when one of the locals gets a reference from elsewhere, or hands one on.
-bool findGroup(const ReferenceState& state, VariableGroup& group) {
+/// The reference stays what it is, perhaps as one that may be missing.
+bool passesReference(const IrNode& node) {
+  return node.kind == IrNodeKind::Copy || node.kind == IrNodeKind::Wrap ||
+         node.kind == IrNodeKind::Payload;
+}
+
+/// False when one of the locals gets a reference from elsewhere.
+bool findGroup(const ReferenceState& state, HolderFlow& flow, VariableGroup& group) {
   for (size_t i = 0; i < group.locals.size(); i++) {
     Id<IrLocal> local = group.locals[i];
+    const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
+    const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
+    flow.stepsLeft -= int64_t(definitions.size() + uses.size());
     if (isParameter(state, local) || state.localMarks[size_t(local.index)].isEscaped ||
-        group.locals.size() > LiveRange::mostLocals) {
+        group.locals.size() > LiveRange::mostLocals || flow.stepsLeft < 0) {
       return false;
     }
-    for (Id<IrNode> id : state.localDefinitions[size_t(local.index)]) {
+    for (Id<IrNode> id : definitions) {
       const IrNode& node = state.program.nodes[id];
       if (state.nodeDeleted[id] || node.kind == IrNodeKind::Default ||
           node.kind == IrNodeKind::Constant) {
         continue;
       }
-      if (node.kind == IrNodeKind::CopyRetain || state.nodeMarks[id].isLoan) {
-        if (node.kind == IrNodeKind::Builtin) return false;
+      if (canLendResult(node) || lendsResult(node)) {
+        group.loans.push_back(id);
+      } else if (node.kind == IrNodeKind::CopyRetain || state.nodeMarks[id].isLoan) {
         group.copies.push_back(id);
-      } else if (node.kind == IrNodeKind::Copy) {
+      } else if (passesReference(node)) {
         group.add(irOperand(state.program, id, 0));
       } else {
         return false;
       }
     }
-    for (Id<IrNode> id : state.localUses[size_t(local.index)]) {
+    for (Id<IrNode> id : uses) {
       const IrNode& node = state.program.nodes[id];
       if (state.nodeDeleted[id]) continue;
       if (node.kind == IrNodeKind::Release) {
         group.releases.push_back(id);
-      } else if (node.kind == IrNodeKind::Copy && !state.nodeMarks[id].isLoan) {
+      } else if (passesReference(node) && !state.nodeMarks[id].isLoan) {
         group.add(node.destination);
-      } else if (node.kind == IrNodeKind::Payload ||
-                 (node.kind != IrNodeKind::Copy && !isBorrowingUse(state, id, local))) {
-        return false;
+      } else if (!passesReference(node)) {
+        group.handsOn |= !isBorrowingUse(state, id, local);
       }
     }
   }
@@ -80,14 +92,45 @@ bool addDerivedLocals(const ReferenceState& state, std::vector<Id<IrLocal>>& loc
   return true;
 }
 
+/// Somebody else keeps all that the group gets as long as it is needed.
+bool areSourcesStable(const ReferenceState& state, const VariableGroup& group, Id<Type> type) {
+  if (!group.loans.empty() ||
+      (analysisTypeKind(state, type) == TypeKind::Struct && !areFieldsKept(state, type))) {
+    return false;
+  }
+  return std::ranges::all_of(group.copies, [&](Id<IrNode> id) {
+    Id<IrLocal> source = irOperand(state.program, id, 0);
+    return group.contains(source) || isValueStable(state, source);
+  });
+}
+
+/// No object ends while the nodes run, whoever keeps it.
+bool areObjectsKept(const ReferenceState& state, std::span<const Id<IrNode>> nodes, Id<Type> type) {
+  return analysisTypeKind(state, type) == TypeKind::Reference &&
+         std::ranges::all_of(nodes, [&](Id<IrNode> id) {
+           return state.nodeMarks[id].isPaired || isNodeReleaseFree(state, id);
+         });
+}
+
 }  // namespace
+
+bool canLendResult(const IrNode& node) {
+  return node.kind == IrNodeKind::Builtin &&
+         operationFacts(node.builtin).loan == OperationLoan::Result && node.integer == 0;
+}
+
+void markGroupReleases(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
+  VariableGroup group{{state.program.nodes[copy].destination}};
+  if (!findGroup(state, flow, group)) return;
+  for (Id<IrNode> release : group.releases) state.nodeMarks[release].isPaired = true;
+}
 
 bool borrowVariable(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
   if (flow.stepsLeft < 0) return false;
   Id<IrLocal> first = state.program.nodes[copy].destination;
   VariableGroup group{{first}};
-  if (!findGroup(state, group)) return false;
-  Id<Type> type = currentLocalType(state, first);
+  if (!findGroup(state, flow, group) || group.handsOn) return false;
+  Id<Type> type = withoutNull(state.context, currentLocalType(state, first));
   LiveRange range{group.locals};
   range.ignoresReleases = hasPlainRelease(state, type);
   if (!addDerivedLocals(state, range.locals) || !findLiveRange(state, flow, range)) return false;
@@ -95,17 +138,16 @@ bool borrowVariable(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
     return std::find(group.releases.begin(), group.releases.end(), id) != group.releases.end();
   });
   collectChanges(state, range.nodes);
-  if (analysisTypeKind(state, withoutNull(state.context, type)) == TypeKind::Struct &&
-      !areFieldsKept(state, withoutNull(state.context, type))) {
+  if (!areSourcesStable(state, group, type) && !areObjectsKept(state, range.nodes, type)) {
     return false;
-  }
-  for (Id<IrNode> id : group.copies) {
-    Id<IrLocal> source = irOperand(state.program, id, 0);
-    if (!group.contains(source) && !isValueStable(state, source)) return false;
   }
   if (!isWalkedInPeace(state, group.locals, range.nodes)) return false;
   for (Id<IrNode> id : group.copies) {
     state.program.nodes[id].kind = IrNodeKind::Copy;
+    state.nodeMarks[id].isLoan = true;
+  }
+  for (Id<IrNode> id : group.loans) {
+    state.program.nodes[id].integer = 1;
     state.nodeMarks[id].isLoan = true;
   }
   for (Id<IrNode> release : group.releases) state.nodeDeleted[release] = true;

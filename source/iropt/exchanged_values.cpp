@@ -52,6 +52,8 @@ bool keepsCopy(ExchangeSearch& search, Id<IrNode> copy, const Replacement& repla
   auto contains = [](const std::vector<Id<IrLocal>>& locals, Id<IrLocal> local) {
     return std::find(locals.begin(), locals.end(), local) != locals.end();
   };
+  // The copy came from there: this index has been checked.
+  Id<IrLocal> place = search.operand(replacement.load, 0);
   std::vector<Id<IrLocal>> copies;
   bool isStored = false;
   for (int32_t i = work.first; i < search.positionOf(replacement.release); i++) {
@@ -71,7 +73,9 @@ bool keepsCopy(ExchangeSearch& search, Id<IrNode> copy, const Replacement& repla
           !endsAlone(search, currentLocalType(search.state, value))) {
         return false;
       }
-    } else if (!onlyComputes(search.state, id)) {
+    } else if (!onlyComputes(search.state, id) ||
+               // Two places hold what is counted once.
+               (isStored && node.destination != place && mayFailInView(search.state, id))) {
       return false;
     }
   }

@@ -4,6 +4,7 @@
 
 #include "ir/function_summaries.h"
 #include "iropt/accessor_inlining.h"
+#include "iropt/appended_results.h"
 #include "iropt/parameter_ownership.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
@@ -27,17 +28,55 @@ void findWeakTargets(ReferenceState& state) {
   }
 }
 
+/// The function returns an object that it has just given to a pool.
+bool returnsPooledObject(const IrProgram& program, const IrFunction& function) {
+  return !function.blocks.empty() && std::ranges::all_of(function.blocks, [&](Id<IrBlock> block) {
+    const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
+    if (nodes.size() < 2 || program.nodes[nodes.back()].kind != IrNodeKind::Return) return false;
+    Id<IrNode> before = nodes[nodes.size() - 2];
+    return program.nodes[before].kind == IrNodeKind::Builtin &&
+           program.nodes[before].builtin == BuiltinOperation::PoolAdd &&
+           std::ranges::equal(irOperands(program, before), irOperands(program, nodes.back()));
+  });
+}
+
+/// Marks the releases of objects that pools have made right before: the pools keep them.
+void markPooledReleases(ReferenceState& state, const SideColumn<IrFunction, bool>& returnsPooled) {
+  const IrProgram& program = state.program;
+  for (Id<IrBlock> block : program.functions[state.currentFunction].blocks) {
+    Id<IrLocal> pooled;
+    for (Id<IrNode> id : program.blocks[block].nodes) {
+      const IrNode& node = program.nodes[id];
+      if (node.kind == IrNodeKind::Release && pooled && irOperand(program, id, 0) == pooled) {
+        state.nodeMarks[id].isPaired = true;
+      } else if (node.kind == IrNodeKind::Call) {
+        pooled = returnsPooled[{node.target}] ? node.destination : Id<IrLocal>{};
+      } else if (node.destination == pooled ||
+                 !(state.nodeMarks[id].isPaired || isNodeReleaseFree(state, id))) {
+        pooled = {};
+      }
+    }
+  }
+}
+
 /// Functions count as free of releases until one of their nodes shows the opposite.
 void findReleaseFreeFunctions(ReferenceState& state, HolderFlow& flow) {
   const IrProgram& program = state.program;
   state.isReleaseFree.growTo(program.functions.size(), true);
   SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(program.functions.size(), {});
   std::vector<Id<IrFunction>> cleared;
+  SideColumn<IrFunction, bool> returnsPooled(program.functions.size(), false);
+  for (Id<IrFunction> id : program.functions.ids()) {
+    returnsPooled[id] = returnsPooledObject(program, program.functions[id]);
+  }
   for (Id<IrFunction> id : program.functions.ids()) {
     state.currentFunction = id;
     const IrFunction& function = program.functions[id];
     // Only weak references need to know it so well.
-    if (state.usesWeakReferences) markPairedReleases(state, flow, id);
+    if (state.usesWeakReferences) {
+      markPairedReleases(state, flow, id);
+      markPooledReleases(state, returnsPooled);
+    }
     bool isFree = !function.blocks.empty();
     for (Id<IrBlock> block : function.blocks) {
       for (Id<IrNode> node : program.blocks[block].nodes) {
@@ -107,6 +146,7 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   HolderFlow flow;
   findReleaseFreeFunctions(state, flow);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
+  appendResults(state);
 }
 
 }  // namespace rung

@@ -79,6 +79,14 @@ bool onlyComputes(const ReferenceState& state, Id<IrNode> id) {
   }
 }
 
+bool mayFailInView(const ReferenceState& state, Id<IrNode> computation) {
+  if (!state.hasExportedEntries) return false;
+  const IrNode& node = state.program.nodes[computation];
+  if (node.kind == IrNodeKind::ElementAddress) return node.integer != 1;
+  return node.kind == IrNodeKind::Binary && !isSimple(node.operation) &&
+         isIntegerType(state.context, currentLocalType(state, node.destination));
+}
+
 void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& replacement) {
   state.program.nodes[copy].kind = IrNodeKind::Copy;
   state.program.nodes[copy].integer = 1;

@@ -25,6 +25,9 @@ Id<IrNode> onlyDefinition(const ReferenceState& state, Id<IrLocal> local);
 Id<IrLocal> copiedLocal(const ReferenceState& state, Id<IrNode> node);
 /// The node leaves alone what the program keeps in memory, but for the count of what it copies.
 bool onlyComputes(const ReferenceState& state, Id<IrNode> node);
+/// The computation may end the program: an index may be out of range, and a divisor 0. Outside code
+/// that runs at the end can still call functions of the program, which see what stands in memory.
+bool mayFailInView(const ReferenceState& state, Id<IrNode> computation);
 /// Lets a copy have the reference of the place that its source was read from, whose release the
 /// replacement needs no more.
 void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& replacement);

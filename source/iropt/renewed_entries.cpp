@@ -34,18 +34,8 @@ Id<IrLocal> copiedFrom(SameWork& work, Id<IrLocal> local) {
   return local;
 }
 
-/// An index may be out of range, and a divisor 0. What runs at the end of the program then sees
-/// whether the entry has gone.
-bool mayFail(const ReferenceState& state, Id<IrNode> id) {
-  const IrNode& node = state.program.nodes[id];
-  if (node.kind == IrNodeKind::ElementAddress) return node.integer != 1;
-  return node.kind == IrNodeKind::Binary && node.operation >= IrOperator::Divide &&
-         node.operation <= IrOperator::Power &&
-         isIntegerType(state.context, currentLocalType(state, node.destination));
-}
-
-/// The node before `set` that removes the entry of a map, when only computations that cannot fail
-/// stand between them.
+/// The node before `set` that removes the entry of a map, when only computations stand between
+/// them, and nobody can see it gone.
 Id<IrNode> removalBefore(const ReferenceState& state, std::span<const Id<IrNode>> nodes,
                          int32_t set) {
   for (int32_t i = set - 1; i >= std::max(0, set - maximumDistance); i--) {
@@ -55,7 +45,7 @@ Id<IrNode> removalBefore(const ReferenceState& state, std::span<const Id<IrNode>
     if (isMapOperation(node, BuiltinOperation::MapRemove)) {
       return state.localUses[size_t(node.destination.index)].empty() ? id : Id<IrNode>{};
     }
-    if (!onlyComputes(state, id) || mayFail(state, id)) return {};
+    if (!onlyComputes(state, id) || mayFailInView(state, id)) return {};
   }
   return {};
 }

@@ -4,8 +4,10 @@
 
 #include "iropt/borrowed_variables.h"
 #include "iropt/exchanged_values.h"
+#include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
 #include "iropt/lent_records.h"
+#include "iropt/new_entries.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
 #include "iropt/renewed_entries.h"
@@ -23,12 +25,6 @@ constexpr int maximumMerges = 100;       // each moves the nodes of a block
 constexpr size_t maximumTouches = 4000;  // nodes that use one reference
 
 IrNode& nodeOf(ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
-
-/// Operations that give an element with a reference of its own and can lend it instead.
-bool canLendResult(const IrNode& node) {
-  return node.kind == IrNodeKind::Builtin &&
-         operationFacts(node.builtin).loan == OperationLoan::Result && node.integer == 0;
-}
 
 /// Which block follows which, as far as the function reaches them.
 void linkBlocks(ReferenceState& state) {
@@ -391,6 +387,7 @@ void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> 
       Id<IrLocal> target = nodeOf(state, candidate).destination;
       if (markAliases(state, flow, target).empty() ||
           !followHolder(state, flow, candidate, false) || !flow.merges.empty()) {
+        markGroupReleases(state, flow, candidate);
         continue;
       }
       for (Id<IrNode> end : flow.ends) {
@@ -411,6 +408,9 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   for (Id<IrNode> loan : loans) elideRetain(search, loan, false);
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) borrowVariable(state, flow, copy);
+  }
+  for (Id<IrNode> loan : loans) {
+    if (!state.nodeMarks[loan].isLoan) borrowVariable(state, flow, loan);
   }
   for (Id<IrNode> copy : copies) {
     if (nodeOf(state, copy).kind == IrNodeKind::CopyRetain) elideRetain(search, copy);
@@ -436,8 +436,10 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   moveShiftedElements(state);
   lendRecordsToMaps(state, copies);
   removeReleasesOfNothing(state);
+  handObjectsToContainers(state, copies);
   renewTexts(state);
   renewEntries(state);
+  addNewEntries(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

@@ -5,6 +5,7 @@
 #include "iropt/live_range.h"
 #include "iropt/place_replacements.h"
 #include "iropt/reference_queries.h"
+#include "iropt/same_entries.h"
 #include "iropt/source_stability.h"
 #include "model/type_queries.h"
 
@@ -14,12 +15,6 @@ namespace {
 constexpr size_t mostLocals = 24;  // through which a record passes
 constexpr int maximumRounds = 4;
 
-/// An element of a list or a value in a map.
-struct Entry {
-  Id<IrLocal> container{};
-  Id<IrLocal> key{};  // or index
-};
-
 struct ReturnedRecord {
   Id<IrNode> write{};
   Entry to{};
@@ -27,20 +22,12 @@ struct ReturnedRecord {
   std::vector<Id<IrLocal>> locals{};  // that have held it, its container or the key
 };
 
-Id<IrNode> definitionOf(const ReferenceState& state, Id<IrLocal> local) {
-  return isParameter(state, local) ? Id<IrNode>{} : findSoleDefinition(state, local);
-}
-
 /// The references in the record stay those that it came with.
 bool keepsReferences(const ReferenceState& state, Id<IrLocal> record) {
   return std::ranges::all_of(state.localUses[size_t(record.index)], [&](Id<IrNode> use) {
     return state.program.nodes[use].kind != IrNodeKind::LocalAddress ||
            isBorrowingUse(state, use, record);
   });
-}
-
-Entry entryOf(const ReferenceState& state, Id<IrNode> access) {
-  return {irOperand(state.program, access, 0), irOperand(state.program, access, 1)};
 }
 
 /// The entry at the address; without a container when it is something else.
@@ -80,64 +67,6 @@ bool findOrigin(const ReferenceState& state, Id<IrLocal> local, ReturnedRecord& 
   return false;
 }
 
-/// The local, what its value was copied from, and so on.
-std::vector<Id<IrLocal>> copiesBehind(const ReferenceState& state, Id<IrLocal> local) {
-  std::vector<Id<IrLocal>> copies{local};
-  while (copies.size() < mostLocals) {
-    Id<IrNode> definition = definitionOf(state, copies.back());
-    Id<IrLocal> source = definition ? copiedLocal(state, definition) : Id<IrLocal>{};
-    if (!source) break;
-    copies.push_back(source);
-  }
-  return copies;
-}
-
-/// Two locals that should have the same value.
-struct Pair {
-  Id<IrLocal> a{};
-  Id<IrLocal> b{};
-};
-
-/// Goes back to the variable that both were copied from, or as far as copies lead. Adds the locals
-/// that it passes.
-Pair findOrigins(const ReferenceState& state, Id<IrLocal> a, Id<IrLocal> b,
-                 std::vector<Id<IrLocal>>& passed) {
-  std::vector<Id<IrLocal>> left = copiesBehind(state, a);
-  std::vector<Id<IrLocal>> right = copiesBehind(state, b);
-  auto common = std::ranges::find_first_of(left, right);
-  auto same = common == left.end() ? right.end() : std::ranges::find(right, *common);
-  if (common == left.end()) --common, --same;
-  passed.insert(passed.end(), left.begin(), common);
-  passed.insert(passed.end(), right.begin(), same);
-  return {*common, *same};
-}
-
-/// Whether both locals have the same value, which the range that was looked at last does not
-/// change.
-bool isSameValue(const ReferenceState& state, Id<IrLocal> a, Id<IrLocal> b) {
-  if (a == b) {
-    return !state.writtenLocals.contains(a) && !state.localMarks[size_t(a.index)].isEscaped;
-  }
-  Id<IrNode> one = definitionOf(state, a);
-  Id<IrNode> other = definitionOf(state, b);
-  if (!one || !other) return false;
-  const IrNode& left = state.program.nodes[one];
-  const IrNode& right = state.program.nodes[other];
-  if (left.kind != right.kind || left.type != right.type || left.target != right.target) {
-    return false;
-  }
-  auto operand = [&](Id<IrNode> node) { return irOperand(state.program, node, 0); };
-  switch (left.kind) {
-    case IrNodeKind::Constant:
-      return left.string == right.string && left.integer == right.integer &&
-             left.isZero == right.isZero;
-    case IrNodeKind::Load:
-      return isValueStable(state, a) && isSameValue(state, operand(one), operand(other));
-    case IrNodeKind::FieldAddress: return isSameValue(state, operand(one), operand(other));
-    default: return false;
-  }
-}
-
 /// Nothing else takes the place of an element that the range looked at last does not know.
 bool areElementsKept(const ReferenceState& state, Id<Type> container) {
   return isLocationKept(state, elementLocation(container)) &&
@@ -149,16 +78,12 @@ bool areElementsKept(const ReferenceState& state, Id<Type> container) {
 bool isReturned(ReferenceState& state, HolderFlow& flow, const ReturnedRecord& record) {
   LiveRange range{record.locals};
   range.ignoresReleases = true;
-  Pair containers = findOrigins(state, record.from.container, record.to.container, range.locals);
-  Pair keys = findOrigins(state, record.from.key, record.to.key, range.locals);
-  for (const Pair& pair : {containers, keys}) {
-    if (pair.a != pair.b) range.locals.insert(range.locals.end(), {pair.a, pair.b});
-  }
+  EntryOrigins origins = findOrigins(state, record.from, record.to, range.locals);
   if (!findLiveRange(state, flow, range) || range.readsZero) return false;
   collectChanges(state, range.nodes, ChangeView::References);
   return areElementsKept(state, currentLocalType(state, record.from.container)) &&
          areFieldsKept(state, currentLocalType(state, record.locals[0])) &&
-         isSameValue(state, containers.a, containers.b) && isSameValue(state, keys.a, keys.b);
+         isSameEntry(state, origins);
 }
 
 /// The record that the node puts into a map or over an element; none when it does something else.

@@ -333,6 +333,8 @@ void moveFrom(GapSearch& search, Id<IrNode> copy) {
 }  // namespace
 
 void moveShiftedElements(ReferenceState& state) {
+  // Indexes are checked while a gap is open; see `mayFailInView`.
+  if (state.hasExportedEntries) return;
   GapSearch search{state};
   std::vector<Id<IrNode>> copies;
   for (Id<IrBlock> block : state.program.functions[state.currentFunction].blocks) {

@@ -39,8 +39,12 @@ Id<LirGlobal> findGlobal(const LowIrModule& lir, std::string_view name) {
   return {};
 }
 
+/// What unpacks the image may use tables of choices itself.
 bool canPack(const CodegenUnit& unit, const LirGlobal& global) {
-  if (std::ranges::find(neverPacked, global.name.view()) != std::end(neverPacked)) return false;
+  if (std::ranges::find(neverPacked, global.name.view()) != std::end(neverPacked) ||
+      global.name.view().starts_with(choiceTablePrefix)) {
+    return false;
+  }
   if (sizeOf(global) == 0 || (global.bytes.empty() && global.relocations.empty())) return false;
   return std::ranges::all_of(global.relocations, [&](const LirRelocation& relocation) {
     return unit.lir.symbols[relocation.target].kind == LirSymbolKind::Global ||

@@ -43,6 +43,13 @@ struct ListObject {
   static constexpr int64_t size = 48;
 };
 
+/// A copy of the rows of a list behind each other.
+struct FlatRows {
+  static constexpr int64_t shift = 0;  // moves an index to the distance of its row
+  static constexpr int64_t width = 8;  // of each row
+  static constexpr int64_t elements = 16;
+};
+
 struct MapObject {
   static constexpr int64_t key = 16;    // `TypeDescription`
   static constexpr int64_t value = 24;  // `TypeDescription`

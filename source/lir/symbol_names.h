@@ -25,6 +25,7 @@ constexpr std::string_view fileNamesName = "rt_file_names";
 constexpr std::string_view fileNamePrefix = "rt_file_name_";
 constexpr std::string_view locationWordsName = "rt_location_words";
 constexpr std::string_view constantDataPrefix = "rt_constants_";  // then a hash of the bytes
+constexpr std::string_view choiceTablePrefix = "rt_choices_";      // the same
 constexpr std::string_view importSlotsName = "rt_import_slots";
 constexpr std::string_view importPrefix = "__imp_";
 

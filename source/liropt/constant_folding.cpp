@@ -518,10 +518,24 @@ bool foldChosenCondition(FoldState& state, LirNode& branch) {
   return true;
 }
 
+/// Behind "not x" the two ways change places.
+bool foldNegatedCondition(FoldState& state, LirNode& branch) {
+  const LirNode& negated = state.at(branch.a);
+  Id<LirNode> value = state.resolved(negated.a);
+  if (negated.kind != LirOpKind::Xor ||
+      !isConstant(state.optimizer, state.resolved(negated.b), 1) ||
+      !isFlag(state.optimizer, value)) {
+    return false;
+  }
+  std::swap(branch.target, branch.falseTarget);
+  branch.a = value;
+  return true;
+}
+
 bool foldConditionalBranch(FoldState& state, Id<LirNode> id, Id<LirBlock> block) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
-  if (foldChosenCondition(state, node)) return true;
+  if (foldChosenCondition(state, node) || foldNegatedCondition(state, node)) return true;
   if (!isIntConstant(optimizer, node.a)) return false;
   bool holds = !isConstant(optimizer, node.a, 0);
   Id<LirBlock> taken = holds ? node.target : node.falseTarget;

@@ -30,6 +30,10 @@ std::vector<NaturalLoop> findLoops(const LirOptimizer& optimizer, const Dominato
 
 bool changeLoops(LirOptimizer& optimizer, int maximumChanges,
                  const std::function<bool()>& changeLoop) {
+  // Each change reads the whole function.
+  constexpr size_t maximumBlocks = 1 << 16;
+  maximumChanges = int(std::clamp(maximumBlocks / (currentBlocks(optimizer).size() + 1), size_t(1),
+                                  size_t(maximumChanges)));
   for (int count = 0; count < maximumChanges; count++) {
     buildBlockGraph(optimizer);
     if (!hasReturningEdge(optimizer.graph) || !changeLoop()) return count > 0;

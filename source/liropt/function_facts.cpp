@@ -1,6 +1,8 @@
 #include <algorithm>
 
+#include "lir/control_flow.h"
 #include "lir/runtime_functions.h"
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "liropt/dominators.h"
 #include "liropt/module_passes.h"
@@ -26,6 +28,52 @@ Id<LirFunction> referredFunction(const LowIrModule& module, const LirNode& node)
   if (node.kind != LirOpKind::Call && node.kind != LirOpKind::SymbolAddress) return {};
   const LirSymbol& symbol = module.symbols[node.symbol];
   return symbol.kind == LirSymbolKind::Function ? Id<LirFunction>{symbol.row} : Id<LirFunction>{};
+}
+
+/// The functions that the tables of an interface have at a place.
+std::vector<Id<LirFunction>> dispatchedFunctions(const LowIrModule& module,
+                                                 const LirDispatch& dispatch) {
+  std::vector<Id<LirFunction>> functions;
+  const std::vector<Id<LirGlobal>>* tables = module.dispatchTables.find(dispatch.interface);
+  if (tables == nullptr) return {};
+  for (Id<LirGlobal> table : *tables) {
+    for (const LirRelocation& relocation : module.globals[table].relocations) {
+      if (relocation.offset != DispatchTableLayout::function(dispatch.slot)) continue;
+      const LirSymbol& symbol = module.symbols[relocation.target];
+      if (symbol.kind == LirSymbolKind::Function) functions.push_back({symbol.row});
+    }
+  }
+  return functions;
+}
+
+/// What calls what. Row 0 calls all functions, which follow it; behind them stand the functions of
+/// interfaces, which call those of the records.
+BlockEdges findCallees(const LirOptimizer& optimizer) {
+  const LowIrModule& module = optimizer.module;
+  BlockEdges callees(1);
+  int count = module.functions.size();
+  Map<std::pair<int32_t, int32_t>, int> dispatches;  // by interface and slot
+  std::vector<LirDispatch> found;
+  for (Id<LirFunction> function : module.functions.ids()) {
+    callees[0].push_back(function.index + 1);
+    std::vector<int>& own = callees.emplace_back();
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> node) {
+      if (Id<LirFunction> callee = calleeFunction(optimizer, node)) own.push_back(callee.index + 1);
+      if (module.nodes[node].kind != LirOpKind::CallIndirect) return;
+      const LirDispatch* dispatch = module.dispatches.find(node);
+      if (dispatch == nullptr) return;
+      std::pair<int32_t, int32_t> key{dispatch->interface, dispatch->slot};
+      if (dispatches.add(key, count + 1 + int(found.size()))) found.push_back(*dispatch);
+      own.push_back(*dispatches.find(key));
+    });
+  }
+  for (const LirDispatch& dispatch : found) {
+    std::vector<int>& own = callees.emplace_back();
+    for (Id<LirFunction> function : dispatchedFunctions(module, dispatch)) {
+      own.push_back(function.index + 1);
+    }
+  }
+  return callees;
 }
 
 bool isUnwindFunction(const LowIrModule& module, Id<LirFunction> function) {
@@ -126,26 +174,26 @@ void markOpaqueCallers(LirOptimizer& optimizer) {
   }
 }
 
-void markCircles(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp) {
-  const LowIrModule& module = optimizer.module;
-  SideColumn<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
-  for (Id<LirFunction> id : bottomUp) {
-    lirForEachNode(module, module.functions[id], [&](Id<LirNode> node) {
-      if (Id<LirFunction> callee = calleeFunction(optimizer, node)) callers[callee].push_back(id);
-    });
-  }
-  SideColumn<LirFunction, bool> visited(module.functions.size(), false);
-  for (size_t left = bottomUp.size(); left > 0; left--) {
+void markCircles(LirOptimizer& optimizer) {
+  BlockEdges callees = findCallees(optimizer);
+  BlockEdges callers = reversedEdges(callees);
+  std::vector<bool> visited(callees.size());
+  auto visit = [&visited](int function) {
+    bool isNew = !visited[size_t(function)];
+    visited[size_t(function)] = true;
+    return isNew;
+  };
+  for (int first : reversePostOrder(callees)) {
+    if (!visit(first)) continue;
     // Whoever calls it and was not visited before is called by it, too.
-    std::vector<Id<LirFunction>> circle{bottomUp[left - 1]};
-    if (std::exchange(visited[circle.front()], true)) continue;
+    std::vector<int> circle{first};
     for (size_t i = 0; i < circle.size(); i++) {
-      for (Id<LirFunction> caller : callers[circle[i]]) {
-        if (!std::exchange(visited[caller], true)) circle.push_back(caller);
-      }
+      std::ranges::copy_if(callers[size_t(circle[i])], std::back_inserter(circle), visit);
     }
-    for (Id<LirFunction> function : circle)
-      optimizer.facts[function].isInCircle = circle.size() > 1;
+    if (circle.size() == 1) continue;
+    for (int function : circle) {
+      if (function <= optimizer.facts.size()) optimizer.facts[{function - 1}].isInCircle = true;
+    }
   }
 }
 

@@ -9,6 +9,7 @@ namespace {
 constexpr int maximumSlotRounds = 3;
 constexpr int maximumHoistRounds = 6;
 constexpr int maximumUnrollRounds = 4;
+constexpr size_t maximumFinishedBlocks = 4096;
 
 /// Ends blocks behind calls that never return.
 void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
@@ -81,6 +82,15 @@ bool shortenTextReads(LirOptimizer& optimizer, TextReads reads) {
   return changed;
 }
 
+/// For loops whose copies leave more that is the same in each round.
+void hoistFromCopies(LirOptimizer& optimizer) {
+  for (int round = 0; round < 2; round++) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, AfterPass::Simplify);
+  }
+}
+
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
   const Text& function = optimizer.module.functions[optimizer.function].linkName;
   std::string pass = joinTexts("pass ", optimizer.passCount, ", ", name, " of ", function);
@@ -106,6 +116,8 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
 }
 
 void finishFunction(LirOptimizer& optimizer, TextReads reads) {
+  // Functions of this size hardly do their work in loops; it would take the most time for them.
+  if (currentBlocks(optimizer).size() > maximumFinishedBlocks) return;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
   if (runPass(
@@ -124,6 +136,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runAndMerge(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify);
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
+  if (runPass(optimizer, "takeChoicesFromTables", takeChoicesFromTables, simplify)) {
+    mergeEqualValues(optimizer);
+    changed = true;
+  }
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   if (runPass(optimizer, "guardOwnCalls", guardOwnCalls, simplify)) {
     mergeEqualValues(optimizer);
@@ -143,25 +159,32 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
         runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
         runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
       }
+      // What led out of the loop may have told already what is asked behind it.
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
+      runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
     }
     if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);
     }
+    if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    }
     if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
-      for (int round = 0; round < 2; round++) {
-        mergeEqualValues(optimizer);
-        runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
-      }
+      hoistFromCopies(optimizer);
     }
     // An outer loop may follow when its body has become short.
+    bool unrolled = false;
     for (int round = 0; round < maximumUnrollRounds; round++) {
       if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
       mergeEqualValues(optimizer);
       runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
+      unrolled = true;
     }
+    if (unrolled) hoistFromCopies(optimizer);
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);
@@ -180,8 +203,13 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
-    runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    bool carries = runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+    carries |= runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    if (carries) {
+      // Loops may have carried the same number before.
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
+    }
   }
   changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
@@ -191,8 +219,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "testHighestIndexFirst", testHighestIndexFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
+  changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;

@@ -21,7 +21,8 @@ struct CallPlace {
   size_t index = 0;  // of the call in the block
   bool isFirstBlock = false;
   bool inLoop = false;
-  bool isDoomed = false;  // every path from here ends in a failure
+  bool isDoomed = false;    // every path from here ends in a failure
+  bool isRepeated = false;  // the function makes a few calls of the same callee
 };
 
 /// Skips blocks that only lead on to another one.
@@ -88,10 +89,9 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   }
   if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee)) {
     // There are many of these: whatever reads an element of a list.
-    int64_t inLoops = facts.callSites <= 2 ? limits.leaf : limits.leafLoop;
-    return facts.cost <= (place.inLoop      ? inLoops
-                          : facts.readsText ? limits.any * 5
-                                            : limits.any * 2);
+    return facts.cost <= (place.inLoop || place.isRepeated ? limits.leaf
+                          : facts.readsText                ? limits.any * 5
+                                                           : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
@@ -395,10 +395,10 @@ int64_t estimateFunctionCost(LirOptimizer& optimizer, Id<LirFunction> id) {
       id == module.suspendFunction) {
     return -1;
   }
-  // `shortenAppends` looks for the calls of the first three, `pairSines` for the others.
+  // Passes look for calls of these.
   const KnownFunctions& known = optimizer.known;
-  if (id == known.stringAppend || id == known.listNew || facts.pushedBytes > 0 ||
-      id == known.sine || id == known.cosine) {
+  if (id == known.stringAppend || id == known.listNew || id == known.listGrow ||
+      facts.pushedBytes > 0 || id == known.sine || id == known.cosine) {
     return -1;
   }
   int64_t cost = 0;
@@ -504,6 +504,13 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
+  // Whoever looks around a place asks for each neighbour: the copies have much in common.
+  constexpr int fewestNeighbours = 4;
+  constexpr int mostNeighbours = 12;
+  Map<Id<LirFunction>, int> calls;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    if (Id<LirFunction> callee = calleeFunction(optimizer, node)) calls[callee]++;
+  });
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
   InlinedCalls result;
@@ -522,6 +529,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }
+      place.isRepeated = calls[callee] >= fewestNeighbours && calls[callee] <= mostNeighbours;
       if (shouldInline(optimizer, callee, place)) {
         inlined.push_back({call, callee});
         result.movedOthers |= place.inLoop && !place.isDoomed && !optimizer.facts[callee].isLeaf &&

@@ -40,8 +40,8 @@ void removeUnusedParameters(LirOptimizer& optimizer);
 void mergeEqualFunctions(LirOptimizer& optimizer);
 /// Fills `isOpaque`.
 void markOpaqueCallers(LirOptimizer& optimizer);
-/// Fills `isInCircle`. Gets all functions, callees first.
-void markCircles(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp);
+/// Fills `isInCircle`.
+void markCircles(LirOptimizer& optimizer);
 /// Finds the functions that are called from loops or in circles, or from such functions.
 SideColumn<LirFunction, bool> findFrequentFunctions(LirOptimizer& optimizer);
 /// Lets functions work on the records of their callers instead of copies where nobody else can

@@ -27,12 +27,13 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
   const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
-               listReserve, loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText,
-               mapFindPair, mapFindWords, fail, unpackData] = known;
+               listReserve, listGrow, flattenRows, memoryFree, loopChunk, sine, cosine, sinePair,
+               mapFindWord, mapFindText, mapFindPair, mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
-        listReserve, loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
-        mapFindWords, fail, unpackData}) {
+       {stringAppend, stringAppendChar, stringAt,    stringEquals, stringContainsChar, listNew,
+        listReserve,  listGrow,         flattenRows, memoryFree,   loopChunk,          sine,
+        cosine,       sinePair,         mapFindWord, mapFindText,  mapFindPair,        mapFindWords,
+        fail,         unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);
@@ -45,9 +46,9 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
                noReturn, addressTaken, isOpaque, isInCircle, makesObject, pushedBytes, role,
                countedType, parameters, returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
-  // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
-  // change the keys of all that it calls.
-  mixValue(hasher, std::min<int64_t>(callSites, 3));
+  // Passes only ask whether there is one call or more. Otherwise a new call anywhere would change
+  // the keys of all that it calls.
+  mixValue(hasher, std::min<int64_t>(callSites, 2));
   mixValue(hasher, int64_t(writes.isUnknown) << 32 | writes.types);
   mixValue(hasher, pushedBytes);
   mixValue(hasher, int64_t(role));

@@ -158,6 +158,9 @@ bool decideBranches(LirOptimizer& optimizer);
 bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
+/// it. Leaves blocks that nothing reaches.
+bool selectTruths(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
@@ -204,6 +207,9 @@ bool rotateLoops(LirOptimizer& optimizer);
 /// find the elements through a table. Loops must be rotated, and their invariants stand before
 /// them.
 bool tabulateRows(LirOptimizer& optimizer);
+/// Gives loops that go from row to row of a list by what stands in them a copy that finds the
+/// elements at once. Loops must be rotated, and their invariants stand before them.
+bool flattenStateTables(LirOptimizer& optimizer);
 /// Gives loops whose indexes are in range from the first to the last round copies that do not check
 /// them. Loops must be rotated, and their invariants stand before them.
 bool checkRangesBeforeLoops(LirOptimizer& optimizer);
@@ -213,8 +219,13 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 /// The divisor when the value is a remainder that is rounded down and never negative for a positive
 /// one; none for others.
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
+/// Where a list is only read at several constant indexes, lets the test of the highest one take the
+/// place of all.
+bool testHighestIndexFirst(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
+/// Takes from a table what many tests of a letter or another small number decide.
+bool takeChoicesFromTables(LirOptimizer& optimizer);
 
 /// Gives each edge that leads from a choice to phis a block of its own, where back ends put moves.
 void splitEdgesIntoPhiBlocks(LirOptimizer& optimizer);
@@ -266,6 +277,8 @@ bool joinPushesOfArms(LirOptimizer& optimizer);
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal);
+/// Whether the value is surely 0 or 1.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);

@@ -54,6 +54,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
+                     .listGrow = find(RuntimeFunction::ListGrow),
+                     .flattenRows = find(RuntimeFunction::ListFlattenRows),
+                     .memoryFree = find(RuntimeFunction::MemoryFree),
                      .loopChunk = find(RuntimeFunction::LoopChunk),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
@@ -217,13 +220,15 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   // New calls of these may come.
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
-    removeUnreachableFunctions(optimizer,
-                               {optimizer.known.listReserve, optimizer.known.sinePair, objectTake});
+    const KnownFunctions& known = optimizer.known;
+    removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
+                                           known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
   removeUnreachable();
   makeDispatchedCallsDirect(optimizer);
+  markCircles(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
@@ -246,11 +251,11 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, objectTake});
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
+                                         optimizer.known.memoryFree, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
-  markCircles(optimizer, functionsBottomUp(optimizer));
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;

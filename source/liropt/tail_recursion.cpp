@@ -65,21 +65,20 @@ Id<LirNode> valueReturnedBehind(const LirOptimizer& optimizer, Id<LirBlock> from
   return {};
 }
 
-/// Whether the node is a call that gives 0 or 1 when the current function does.
-bool givesFlag(const LirOptimizer& optimizer, Id<LirNode> node) {
-  Id<LirFunction> callee = calleeFunction(optimizer, node);
-  return isOwnCall(optimizer, node) || (callee && optimizer.facts[callee].returnsFlag);
-}
-
-/// Whether the value is 0 or 1 when the results of the function are.
-bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
+/// Whether the value is 0 or 1. With `ownGivesFlag` calls of the current function count as such.
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool ownGivesFlag) {
   constexpr int maximumWays = 16;
+  auto givesFlag = [&](Id<LirNode> node) {
+    Id<LirFunction> callee = calleeFunction(optimizer, node);
+    return callee && (optimizer.facts[callee].returnsFlag ||
+                      (ownGivesFlag && isOwnCall(optimizer, node)));
+  };
   std::vector<Id<LirNode>> values{value};
   for (size_t i = 0; i < values.size(); i++) {
     const LirNode& node = nodeAt(optimizer, values[i]);
     if (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare ||
         (node.kind == LirOpKind::Load && readsFlag(node)) || isConstant(optimizer, values[i], 0) ||
-        isConstant(optimizer, values[i], 1) || givesFlag(optimizer, values[i])) {
+        isConstant(optimizer, values[i], 1) || givesFlag(values[i])) {
       continue;
     }
     if (node.kind != LirOpKind::Phi) return false;
@@ -464,11 +463,15 @@ void stopAtGoal(LoopBuilder& loop, const std::vector<TailCall>& calls,
 
 }  // namespace
 
+bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value) {
+  return isFlag(optimizer, value, false);
+}
+
 bool returnsFlag(const LirOptimizer& optimizer) {
   const std::vector<Id<LirBlock>>& blocks = currentBlocks(optimizer);
   return std::all_of(blocks.begin(), blocks.end(), [&optimizer](Id<LirBlock> block) {
     Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a));
+    return !end || (nodeAt(optimizer, end).a && isFlag(optimizer, nodeAt(optimizer, end).a, true));
   });
 }
 

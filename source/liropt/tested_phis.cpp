@@ -247,10 +247,79 @@ bool leadPastTests(LirOptimizer& optimizer) {
   return changed;
 }
 
+/// The first phi of a block that ends by testing it; none for other blocks.
+Id<LirNode> findTestedPhi(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!choice) return {};
+  Id<LirNode> tested = nodeAt(optimizer, choice).a;
+  if (nodeAt(optimizer, tested).kind == LirOpKind::IntCompare &&
+      isIntConstant(optimizer, nodeAt(optimizer, tested).b)) {
+    tested = nodeAt(optimizer, tested).a;
+  }
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, block);
+  return std::ranges::find(phis, tested) != phis.end() ? tested : Id<LirNode>{};
+}
+
+/// Moves what only one way behind the test of a phi needs there: nothing else may stand in the
+/// block of a test that ways are led past.
+bool leaveToWays(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  Search search{optimizer};
+  auto canMove = [&](Id<LirNode> node) {
+    return isNumberable(optimizer, node) && !isIntConstant(optimizer, node);
+  };
+  std::vector<int> tests;
+  for (int position = 1; position < optimizer.graph.size(); position++) {
+    Id<LirNode> phi = findTestedPhi(optimizer, search.block(position));
+    if (!phi || std::ranges::none_of(lirOperands(optimizer.module, search.node(phi)),
+                                     [&](auto value) { return isIntConstant(optimizer, value); })) {
+      continue;
+    }
+    for (Id<LirNode> node : nodesAt(optimizer, position)) {
+      if (canMove(node)) search.values.add(node, {position});
+    }
+    tests.push_back(position);
+  }
+  if (search.values.empty()) return false;
+  search.tree = computeDominators(optimizer);
+  collectUses(search);
+  bool changed = false;
+  for (int test : tests) {
+    std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, test);
+    const LirNode& branch = search.node(nodes.back());
+    const int ways[] = {search.positionOf(branch.target), search.positionOf(branch.falseTarget)};
+    for (size_t i = nodes.size(); i-- > 0;) {
+      Id<LirNode> moved = nodes[i];
+      if (!canMove(moved)) continue;
+      const std::vector<Use>& uses = search.usesOf(moved);
+      auto isOnlyUser = [&](int way) {
+        return search.leadsOnlyTo(test, way) && std::ranges::all_of(uses, [&](const Use& use) {
+                 return search.tree.dominates(way, use.block);
+               });
+      };
+      const int* way = std::ranges::find_if(ways, isOnlyUser);
+      if (uses.empty() || way == std::end(ways)) continue;
+      nodes.erase(nodes.begin() + ptrdiff_t(i));
+      std::vector<Id<LirNode>>& behind = nodesAt(optimizer, *way);
+      auto phis = ptrdiff_t(lirBlockPhis(optimizer.module, search.block(*way)).size());
+      behind.insert(behind.begin() + phis, moved);
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, search.node(moved))) {
+        TestValue* known = search.values.find(value);
+        if (known == nullptr) continue;
+        for (Use& use : known->uses) {
+          if (use.user == moved) use.block = *way;
+        }
+      }
+      changed = true;
+    }
+  }
+  return changed;
+}
+
 }  // namespace
 
 bool decidePhiTests(LirOptimizer& optimizer) {
-  bool changed = false;
+  bool changed = leaveToWays(optimizer);
   for (int round = 0; round < maximumRounds; round++) {
     buildBlockGraph(optimizer);
     if (!leadPastTests(optimizer)) break;

@@ -33,11 +33,13 @@ std::vector<uint64_t> numberBlockValues(LirOptimizer& optimizer, Id<LirBlock> bl
     resolveOperands(optimizer, id);
     bool isSine = isSineCall(optimizer, id);
     bool readsText = isTextRead(optimizer, id);
+    const LirNode& node = nodeAt(optimizer, id);
+    // A division may end the program, but not when the same one has come before.
+    bool isNumber = isNumberable(optimizer, id) || isDivision(node.kind);
     if (!readsText && !isSine &&
-        (!isNumberable(optimizer, id) || (!sharesConstants && isIntConstant(optimizer, id)))) {
+        (!isNumber || (!sharesConstants && isIntConstant(optimizer, id)))) {
       continue;
     }
-    const LirNode& node = nodeAt(optimizer, id);
     std::span<const Id<LirNode>> read;
     if (readsText) read = textReadOperands(optimizer, id);
     if (isSine) read = lirOperands(optimizer.module, node);
@@ -241,6 +243,14 @@ Id<LirNode> ownListOf(const LirOptimizer& optimizer, Id<LirNode> address) {
   return isOwn ? place.base : Id<LirNode>{};
 }
 
+/// Whether the address lies in memory that belongs to an object, such as the elements of a list.
+bool isInBuffer(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
+    address = nodeAt(optimizer, address).a;
+  const LirNode& data = nodeAt(optimizer, address);
+  return data.kind == LirOpKind::Load && data.type == LirValueType::Pointer && isMarked(data);
+}
+
 /// Whether both are elements of lists that do not share them.
 bool areInOtherLists(const LirOptimizer& optimizer, Id<LirNode> a, Id<LirNode> b) {
   if (optimizer.known.loopChunk) return false;
@@ -343,8 +353,10 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   Id<LirNode> toSlot = slotOf(optimizer, to.base);
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
   if (toSlot && fromSlot) return toSlot == fromSlot;
-  Id<LirNode> slot = toSlot ? toSlot : fromSlot;
-  if (slot) return !optimizer.privateSlots.contains(slot);
+  if (Id<LirNode> slot = toSlot ? toSlot : fromSlot) {
+    return !optimizer.privateSlots.contains(slot) &&
+           !isInBuffer(optimizer, toSlot ? from.base : to.base);
+  }
   return !areInOtherLists(optimizer, to.base, from.base);
 }
 
@@ -354,8 +366,8 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
 
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
-  return callee &&
-         (optimizer.facts[callee].pushedBytes > 0 || callee == optimizer.known.listReserve);
+  return callee && (optimizer.facts[callee].pushedBytes > 0 ||
+                    callee == optimizer.known.listReserve || callee == optimizer.known.listGrow);
 }
 
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "model/language_words.h"
+#include "model/type_parts.h"
 #include "support/product.h"
 
 namespace rung {
@@ -198,12 +199,29 @@ bool declaresCallbacks(const CompilationContext& context) {
                      [](const Declaration& row) { return row.kind == DeclarationKind::Callback; });
 }
 
-bool meetsOutsideCode(const CompilationContext& context) {
+bool sharesTruthValues(const CompilationContext& context) {
+  auto holdsThem = [&](Id<Type> type) {
+    return type && type != boolType &&
+           anyInside(context, type, [](Id<Type> part) { return part == boolType; });
+  };
+  auto passesThem = [&](Id<Function> function) {
+    const Function& row = context.functions[function];
+    return holdsThem(row.resultType) || std::ranges::any_of(row.parameters, [&](Id<Parameter> id) {
+             return holdsThem(context.parameters[id].type);
+           });
+  };
   return std::any_of(
       context.declarations.begin(), context.declarations.end(), [&](const Declaration& row) {
+        if (isBuiltinModule(context, row.module)) return false;
+        if (row.kind == DeclarationKind::ForeignStruct) {
+          return std::ranges::any_of(row.members, [&](Id<Member> member) {
+            Id<Type> type = context.members[member].type;
+            return type == boolType || holdsThem(type);
+          });
+        }
         bool isBoundary =
             row.kind == DeclarationKind::ForeignBlock || row.kind == DeclarationKind::PublicBlock;
-        return isBoundary && !isBuiltinModule(context, row.module);
+        return isBoundary && std::ranges::any_of(row.functions, passesThem);
       });
 }
 

@@ -60,8 +60,8 @@ bool isHiddenFrom(const CompilationContext& context, Id<Module> module,
 bool isPackageScopedFunction(const CompilationContext& context, Id<Function> function);
 /// Whether outside code may call functions of the program, perhaps from threads of its own.
 bool declaresCallbacks(const CompilationContext& context);
-/// Whether the program itself, not only the library, calls outside code or is called by it.
-bool meetsOutsideCode(const CompilationContext& context);
+/// Whether outside code may write truth values to lists, arrays and records of the program.
+bool sharesTruthValues(const CompilationContext& context);
 bool isLibraryDeclaration(const CompilationContext& context, Id<Declaration> declaration);
 
 /// What a caller passes for the parameter: the element count for out([T]).

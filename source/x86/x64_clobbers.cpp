@@ -98,12 +98,22 @@ bool isVariableRotation(const FunctionPlan& plan, const LirNode& node) {
          plan.locations[node.b].kind == LocationKind::None && rotationOf(plan, node).count;
 }
 
+/// Of what adds 1 to a number when the truth value holds.
+RegisterClobbers countClobbers(const FunctionPlan& plan, Id<LirNode> truth) {
+  int forTruth = isLoadedByUser(plan, truth) ? countForAddress(plan, plan.at(truth).a)
+                                             : countForValue(plan, truth);
+  return {takenBits(1 + forTruth), forTruth > 1};
+}
+
 RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
   const LirNode& node = plan.at(id);
   LocationKind where = plan.locations[id].kind;
   int forResult = where != LocationKind::Register;
   switch (node.kind) {
     case LirOpKind::Load: return {takenBits(countForAddress(plan, node.a))};
+    case LirOpKind::SignExtend:
+      if (!isLoadedByUser(plan, node.a)) return {};
+      return {takenBits(countForAddress(plan, plan.at(node.a).a))};
     case LirOpKind::Store: {
       // Of an update: what it adds.
       Id<LirNode> value =
@@ -127,10 +137,11 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::Xor:
       if (where == LocationKind::None || where == LocationKind::Address) return {};
       if (isVariableRotation(plan, node)) return {integerBit(rcx), true};
-      if (Id<LirNode> truth = countedTruth(plan, node)) {
-        int forTruth = isLoadedByUser(plan, truth) ? countForAddress(plan, plan.at(truth).a)
-                                                   : countForValue(plan, truth);
-        return {takenBits(1 + forTruth), forTruth > 1};
+      if (CountedTruth count = countedTruth(plan, node); count.truth) {
+        return countClobbers(plan, count.truth);
+      }
+      if (isScaledSum(plan, node)) {
+        return {takenBits(countForAddress(plan, node.a) + countForValue(plan, plan.at(node.b).a))};
       }
       if (isLoadedByUser(plan, node.b)) {
         // The address may need the register of the result. While it is put together from two
@@ -171,6 +182,9 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::UnsignedToFloat: return {integerBit(rcx)};
     case LirOpKind::Select: {
       if (isAbsoluteValue(plan, node)) return {};
+      if (CountedTruth count = countedTruth(plan, node); count.truth) {
+        return countClobbers(plan, count.truth);
+      }
       uint32_t forCondition = conditionClobbers(plan, node.a);
       if (isTruthNumber(plan, node)) return {forCondition};
       bool needsMove = countForSecond(plan, node.b) + countForSecond(plan, node.c) > 0 ||
@@ -196,7 +210,6 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::FloatNegate:
     case LirOpKind::Truncate:
     case LirOpKind::ZeroExtend:
-    case LirOpKind::SignExtend:
     case LirOpKind::FloatToSigned:
     case LirOpKind::SignedToFloat:
     case LirOpKind::FloatExtend:

@@ -72,6 +72,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
       isForeign ? std::vector(row.parameterTypes.size(), ArgumentPlace{.offset = -1})
                 : ownPlaces(row.parameterTypes);
   planFrame(generator);
+  generator.onlySavesRegisters = !needsStackCheck(generator) && onlySavesRegisters(generator);
   placeFrame(generator, !needsStackCheck(generator));
   threadJumps(generator);
   generator.tableFixups.clear();

@@ -56,7 +56,8 @@ struct X64Generator : FunctionPlan {
   int64_t checkResume = 0;
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
-  bool returnsByJump = false;  // the call before the return has become a jump
+  bool returnsByJump = false;       // the call before the return has become a jump
+  bool onlySavesRegisters = false;  // and calls that end the program make the rest of the frame
 
   /// r15 holds the address of the `ThreadBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }
@@ -85,9 +86,15 @@ struct Rotation {
   Id<LirNode> count{};  // in place of `bits`: its lower bits count
 };
 Rotation rotationOf(const FunctionPlan& plan, const LirNode& node);
-/// The truth value that the sum counts: it adds 1 when that holds. None for other sums.
-Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum);
-/// Whether the select takes the sign off a float, its second operand.
+/// What a node computes that adds 1 to a number when a truth value holds.
+struct CountedTruth {
+  Id<LirNode> truth{};  // none for all other nodes
+  Id<LirNode> number{};
+};
+CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node);
+/// Whether the sum moves the bits of its second operand itself.
+bool isScaledSum(const FunctionPlan& plan, const LirNode& sum);
+/// Whether the select takes the sign off a number.
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select);
 /// Whether the value is a load that its only user does.
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
@@ -138,6 +145,7 @@ void selectStore(X64Generator& generator, const LirNode& node);
 void selectCopy(X64Generator& generator, const LirNode& node);
 void selectFill(X64Generator& generator, const LirNode& node);
 void selectSum(X64Generator& generator, Id<LirNode> node);
+void selectCount(X64Generator& generator, Id<LirNode> node, const CountedTruth& count);
 void selectProduct(X64Generator& generator, Id<LirNode> node);
 void selectDivision(X64Generator& generator, Id<LirNode> node);
 void selectShift(X64Generator& generator, Id<LirNode> node);

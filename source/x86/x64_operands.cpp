@@ -196,6 +196,61 @@ void foldCount(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t
   plan.allocator.ties[sum.b] = {truth, {}};
 }
 
+/// The same for "truth ? x + 1 : x".
+void foldChosenCount(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
+  const LirNode& select = plan.at(nodes[position]);
+  const LirNode& next = plan.at(select.b);
+  bool isCount = next.kind == LirOpKind::Add && next.a == select.c && sizeOf(next.type) >= 4 &&
+                 plan.at(next.b).kind == LirOpKind::IntConstant && plan.at(next.b).immediate == 1 &&
+                 plan.uses[select.b].count == 1 &&
+                 plan.locations[select.b].kind == LocationKind::Slot;
+  bool isOwn = isOwnLoad(plan, nodes, position, select.a);
+  if (!isCount || (!isOwn && plan.locations[select.a].kind != LocationKind::Slot)) return;
+  if (isOwn) leaveToUser(plan, select.a);
+  plan.locations[select.b] = {};
+}
+
+/// Lets a sum move the bits of its second operand itself, as an address does.
+bool foldScale(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
+  const LirNode& sum = plan.at(nodes[position]);
+  bool isSum = sum.kind == LirOpKind::Offset ||
+               (sum.kind == LirOpKind::Add && sum.type == LirValueType::Int64);
+  if (!isSum || plan.locations[nodes[position]].kind != LocationKind::Slot) return false;
+  const LirNode& shift = plan.at(sum.b);
+  LocationKind first = plan.locations[sum.a].kind;
+  if (shift.kind != LirOpKind::ShiftLeft || plan.at(shift.b).kind != LirOpKind::IntConstant ||
+      plan.at(shift.b).immediate < 1 || plan.at(shift.b).immediate > plan.machine.maximumScale ||
+      plan.uses[sum.b].count != 1 || plan.locations[sum.b].kind != LocationKind::Slot ||
+      (first != LocationKind::Slot && first != LocationKind::StackObject)) {
+    return false;
+  }
+  size_t start = position - std::min(position, maximumDistance);
+  if (std::find(nodes.begin() + ptrdiff_t(start), nodes.begin() + ptrdiff_t(position), sum.b) ==
+      nodes.begin() + ptrdiff_t(position)) {
+    return false;
+  }
+  plan.locations[sum.b] = {};
+  plan.allocator.ties[sum.b] = {shift.a, {}};
+  return true;
+}
+
+/// Lets "x < 0 ? 0 - x : x" test the sign of the number that it negates.
+void foldAbsoluteInteger(FunctionPlan& plan, const LirNode& select) {
+  const LirNode& compare = plan.at(select.a);
+  const LirNode& negated = plan.at(select.b);
+  auto isZero = [&plan](Id<LirNode> value) {
+    return plan.at(value).kind == LirOpKind::IntConstant && plan.at(value).immediate == 0;
+  };
+  if (compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::SignedLess ||
+      compare.a != select.c || !isZero(compare.b) || plan.uses[select.a].count != 1 ||
+      negated.kind != LirOpKind::Subtract || negated.type != LirValueType::Int64 ||
+      !isZero(negated.a) || negated.b != select.c || plan.uses[select.b].count != 1 ||
+      plan.locations[select.c].kind != LocationKind::Slot) {
+    return;
+  }
+  plan.locations[select.a] = plan.locations[select.b] = {};
+}
+
 /// Lets "x > 0 - x ? x : 0 - x" take the sign off x.
 void foldAbsoluteValue(FunctionPlan& plan, const LirNode& select) {
   const LirNode& compare = plan.at(select.a);
@@ -216,14 +271,28 @@ void foldAbsoluteValue(FunctionPlan& plan, const LirNode& select) {
 }  // namespace
 
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select) {
-  return isFloatNode(select) && plan.at(select.c).kind == LirOpKind::FloatSubtract &&
-         plan.locations[select.c].kind == LocationKind::None;
+  bool isFloat = isFloatNode(select);
+  Id<LirNode> negated = isFloat ? select.c : select.b;
+  return plan.at(negated).kind == (isFloat ? LirOpKind::FloatSubtract : LirOpKind::Subtract) &&
+         plan.locations[negated].kind == LocationKind::None;
 }
 
-Id<LirNode> countedTruth(const FunctionPlan& plan, const LirNode& sum) {
-  if (sum.kind != LirOpKind::Add || plan.locations[sum.b].kind != LocationKind::None) return {};
-  const LirNode& count = plan.at(sum.b);
-  return count.kind == LirOpKind::Select ? count.a : Id<LirNode>{};
+CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node) {
+  if ((node.kind != LirOpKind::Add && node.kind != LirOpKind::Select) ||
+      plan.locations[node.b].kind != LocationKind::None) {
+    return {};
+  }
+  const LirNode& other = plan.at(node.b);
+  if (node.kind == LirOpKind::Add && other.kind == LirOpKind::Select) return {other.a, node.a};
+  if (node.kind == LirOpKind::Select && other.kind == LirOpKind::Add) return {node.a, node.c};
+  return {};
+}
+
+bool isScaledSum(const FunctionPlan& plan, const LirNode& sum) {
+  return (sum.kind == LirOpKind::Offset || sum.kind == LirOpKind::Add) &&
+         plan.locations[sum.b].kind == LocationKind::None &&
+         plan.locations[sum.a].kind != LocationKind::None &&
+         plan.at(sum.b).kind == LirOpKind::ShiftLeft;
 }
 
 Rotation rotationOf(const FunctionPlan& plan, const LirNode& node) {
@@ -269,11 +338,20 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     if (node.kind == LirOpKind::ConditionalBranch || node.kind == LirOpKind::Select) {
       foldCondition(plan, nodes, i);
     }
-    if (node.kind == LirOpKind::Select) foldAbsoluteValue(plan, node);
+    if (node.kind == LirOpKind::Select) {
+      foldAbsoluteValue(plan, node);
+      foldAbsoluteInteger(plan, node);
+      foldChosenCount(plan, nodes, i);
+    }
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
+    if (node.kind == LirOpKind::SignExtend && plan.locations[nodes[i]].kind == LocationKind::Slot &&
+        isOwnLoad(plan, nodes, i, node.a)) {
+      leaveToUser(plan, node.a);
+    }
+    if (foldScale(plan, nodes, i)) continue;
     foldRotation(plan, nodes[i]);
     foldCount(plan, nodes, i);
-    if (countedTruth(plan, node)) continue;
+    if (countedTruth(plan, node).truth) continue;
     if (!takesMemory(node) && !takesInteger(plan, nodes[i])) continue;
     if (!isOwnLoad(plan, nodes, i, node.b)) {
       if (!isCommutative(node.kind) || !isOwnLoad(plan, nodes, i, node.a)) continue;

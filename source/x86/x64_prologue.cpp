@@ -123,10 +123,13 @@ void emitPrologue(X64Generator& generator) {
 void makeFrame(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const FunctionFrame& frame = generator.frame;
-  emitPush(emitter, rbp);
-  emitMovRegReg(emitter, rbp, rsp);
-  emitter.hasFramePointer = true;
+  if (!generator.onlySavesRegisters) {
+    emitPush(emitter, rbp);
+    emitMovRegReg(emitter, rbp, rsp);
+    emitter.hasFramePointer = true;
+  }
   for (int reg : frame.savedIntegers) emitPush(emitter, reg);
+  if (generator.onlySavesRegisters) return;
   int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
   if (frame.usesPlatformConvention) {
     emitAluImm(emitter, X86Alu::Subtract, rsp, rest, true);
@@ -141,25 +144,35 @@ void makeFrame(X64Generator& generator) {
 void removeFrame(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const FunctionFrame& frame = generator.frame;
-  for (const SavedRegister& saved : frame.savedFloats) {
-    emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
+  if (!generator.onlySavesRegisters) {
+    for (const SavedRegister& saved : frame.savedFloats) {
+      emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
+    }
+    int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
+    emitAluImm(emitter, X86Alu::Add, rsp, rest, true);
   }
-  int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
-  emitAluImm(emitter, X86Alu::Add, rsp, rest, true);
   std::for_each(frame.savedIntegers.rbegin(), frame.savedIntegers.rend(),
                 [&emitter](int reg) { emitPop(emitter, reg); });
-  emitPop(emitter, rbp);
+  if (!generator.onlySavesRegisters) emitPop(emitter, rbp);
 }
 
 void enterCallFrame(X64Generator& generator) {
-  if (hasFrame(generator, generator.currentBlock)) return;
-  emitPush(generator.emitter, rbp);
-  emitMovRegReg(generator.emitter, rbp, rsp);
-  generator.emitter.hasFramePointer = true;
-  emitAluImm(generator.emitter, X86Alu::Subtract, rsp, generator.frame.size, true);
+  bool isFramed = hasFrame(generator, generator.currentBlock);
+  if (isFramed && !generator.onlySavesRegisters) return;
+  X86Emitter& emitter = generator.emitter;
+  // Behind saved registers the frame needs the return address once more, or twice to lie straight.
+  if (auto saved = int32_t(generator.frame.savedIntegers.size()); isFramed && saved > 0) {
+    emitPushMem(emitter, {.base = rsp, .displacement = saved * 8});
+    if (saved % 2 == 0) emitPushMem(emitter, {.base = rsp});
+  }
+  emitPush(emitter, rbp);
+  emitMovRegReg(emitter, rbp, rsp);
+  emitter.hasFramePointer = true;
+  emitAluImm(emitter, X86Alu::Subtract, rsp, generator.frame.size, true);
 }
 
 void leaveCallFrame(X64Generator& generator) {
+  // Calls behind saved registers end the program.
   if (hasFrame(generator, generator.currentBlock)) return;
   emitAluImm(generator.emitter, X86Alu::Add, rsp, generator.frame.size, true);
   emitPop(generator.emitter, rbp);

@@ -181,25 +181,6 @@ void selectRotation(X64Generator& generator, Id<LirNode> id, const Rotation& rot
   storeResult(generator, id, place);
 }
 
-/// Adds 1 to the first operand when the truth value holds: it is below 1 otherwise.
-void selectCount(X64Generator& generator, Id<LirNode> id, Id<LirNode> truth) {
-  X86Emitter& emitter = generator.emitter;
-  const LirNode& node = generator.at(id);
-  OperandScratch scratch;
-  ValueLocation location = generator.locations[id];
-  bool isFree = location.kind == LocationKind::Register && !reads(generator, truth, location.data);
-  int place = isFree ? location.data : scratch.take();
-  loadInteger(generator, place, node.a);
-  if (isLoadedByUser(generator, truth)) {
-    X86Memory memory = memoryOperand(generator, generator.at(truth).a, scratch);
-    emitAluMemImm(emitter, X86Alu::Compare, memory, 1, 1);
-  } else {
-    emitCompareByteImm(emitter, integerIn(generator, truth, scratch), 1);
-  }
-  emitAluImm(emitter, X86Alu::SubtractWithBorrow, place, -1, sizeOf(node.type) == 8);
-  storeResult(generator, id, place);
-}
-
 }  // namespace
 
 // --- Integers ---
@@ -219,6 +200,26 @@ bool isDividedInPlace(const FunctionPlan& plan, const LirNode& division, Id<LirN
          place.data != int(rdx);
 }
 
+void selectCount(X64Generator& generator, Id<LirNode> id, const CountedTruth& count) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  auto [truth, number] = count;
+  OperandScratch scratch;
+  ValueLocation location = generator.locations[id];
+  bool isFree = location.kind == LocationKind::Register && !reads(generator, truth, location.data);
+  int place = isFree ? location.data : scratch.take();
+  loadInteger(generator, place, number);
+  // A truth value that does not hold is below 1.
+  if (isLoadedByUser(generator, truth)) {
+    X86Memory memory = memoryOperand(generator, generator.at(truth).a, scratch);
+    emitAluMemImm(emitter, X86Alu::Compare, memory, 1, 1);
+  } else {
+    emitCompareByteImm(emitter, integerIn(generator, truth, scratch), 1);
+  }
+  emitAluImm(emitter, X86Alu::SubtractWithBorrow, place, -1, sizeOf(node.type) == 8);
+  storeResult(generator, id, place);
+}
+
 void selectSum(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
@@ -229,7 +230,19 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
   if (Rotation rotation = isRotation ? rotationOf(generator, node) : Rotation{}; rotation.value) {
     return selectRotation(generator, id, rotation);
   }
-  if (Id<LirNode> truth = countedTruth(generator, node)) return selectCount(generator, id, truth);
+  if (CountedTruth count = countedTruth(generator, node); count.truth) {
+    return selectCount(generator, id, count);
+  }
+  if (isScaledSum(generator, node)) {
+    OperandScratch taken;
+    X86Memory memory = memoryOperand(generator, a, taken);
+    const LirNode& shift = generator.at(b);
+    memory.index = integerIn(generator, shift.a, taken);
+    memory.scale = int(generator.at(shift.b).immediate);
+    int place = resultRegister(generator, id, rax);
+    emitLea(emitter, place, memory);
+    return storeResult(generator, id, place);
+  }
   if (node.kind != LirOpKind::Subtract && isBetterFirst(generator, a, b)) std::swap(a, b);
   OperandScratch scratch;
   if (int bytes = keptBytes(generator, node, b)) {
@@ -280,10 +293,22 @@ void selectSum(X64Generator& generator, Id<LirNode> id) {
 
 namespace {
 
-/// Multiplies by a number next to a power of two without a multiplication, which takes longer.
-/// False for other numbers, and when no register is free for it.
+/// Multiplies by 3, 5 or 9 times a power of two, or by a number next to one, without a
+/// multiplication, which takes longer. False for other numbers, and when no register is free for
+/// it.
 bool selectShiftedProduct(X64Generator& generator, Id<LirNode> id, Id<LirNode> a, int64_t factor) {
   X86Emitter& emitter = generator.emitter;
+  int zeros = std::countr_zero(uint64_t(factor));
+  int64_t odd = factor >> (zeros & 63);
+  if (odd == 3 || odd == 5 || odd == 9) {
+    int place = resultRegister(generator, id, rax);
+    int from = integerIn(generator, a, place);
+    emitLea(emitter, place,
+            {.base = from, .index = from, .scale = std::countr_zero(uint64_t(odd - 1))});
+    if (zeros > 0) emitShiftImm(emitter, X86Shift::Left, place, zeros);
+    storeResult(generator, id, place);
+    return true;
+  }
   bool isAbove = std::has_single_bit(uint64_t(factor - 1));
   bool isNext = factor > 4 && (isAbove || std::has_single_bit(uint64_t(factor + 1)));
   int place = resultRegister(generator, id, rax);
@@ -408,6 +433,13 @@ void selectTruncate(X64Generator& generator, Id<LirNode> id) {
 void selectExtension(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, rax);
+  if (isLoadedByUser(generator, node.a)) {
+    const LirNode& load = generator.at(node.a);
+    OperandScratch scratch;
+    emitLoad(generator.emitter, place, memoryOperand(generator, load.a, scratch), sizeOf(load.type),
+             true);
+    return storeResult(generator, id, place);
+  }
   loadExtended(generator, place, node.a, node.kind == LirOpKind::SignExtend);
   storeResult(generator, id, place);
 }

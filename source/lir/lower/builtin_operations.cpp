@@ -154,6 +154,15 @@ void lowerListPop(CodegenState& state, const IrNode& node) {
             elementAddress(state, loadListData(state, list), last, typeSizeOf(state, type)), type);
 }
 
+void lowerListRemoveAt(CodegenState& state, const IrNode& node) {
+  Id<LirNode> slot = destinationSlot(state, node);
+  callRuntimeFunction(state, RuntimeFunction::ListRemoveAt,
+                      {operandValue(state, node, 0), operandAsInt(state, node, 1), slot,
+                       locationValue(state, node.location)},
+                      node.location);
+  settleTruth(state, slot, destinationType(state, node));
+}
+
 void lowerListSort(CodegenState& state, const IrNode& node) {
   auto function = RuntimeFunction::ListSort;
   switch (typeKindOf(state.context, typeElementOf(state.context, operandType(state, node, 0)))) {
@@ -344,7 +353,6 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
   auto value = [&](int i) { return operandValue(state, node, i); };
   auto integer = [&](int i) { return operandAsInt(state, node, i); };
   auto slot = [&](int i) { return operandSlot(state, node, i); };
-  auto result = [&] { return destinationSlot(state, node); };
   auto location = [&] { return locationValue(state, node.location); };
   auto descriptor = [&](TypeKind kind) { return getTypeDescriptor(state, builtinType(kind)); };
   auto call = [&](Run function, LirValues arguments) {
@@ -410,8 +418,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ListPush: lowerListPush(state, node); return {};
     case Op::ListPop: lowerListPop(state, node); return {};
     case Op::ListInsert: return run(Run::ListInsert, {value(0), integer(1), slot(2), location()});
-    case Op::ListRemoveAt:
-      return run(Run::ListRemoveAt, {value(0), integer(1), result(), location()});
+    case Op::ListRemoveAt: lowerListRemoveAt(state, node); return {};
     case Op::ListGet: lowerListGet(state, node); return {};
     case Op::ListClear: return run(Run::ListClear, {value(0)});
     case Op::ListSort: lowerListSort(state, node); return {};
@@ -428,6 +435,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapLength: return loadHeaderWord(state, node, MapObject::count);
     case Op::MapSet:
     case Op::MapRenew: lowerMapSet(state, node); return {};
+    case Op::MapAdd: lowerMapAdd(state, node); return {};
     case Op::MapGet: lowerMapGet(state, node); return {};
     case Op::MapRemove: return lowerMapRemove(state, node);
     case Op::MapHas: return lowerMapHas(state, node);

@@ -10,7 +10,7 @@ CodegenState newCodegenState(CompilationContext& context, IrProgram& program, Lo
   CodegenState state{context, program, module};
   state.lirFunctionOf.growTo(program.functions.size(), {});
   state.hasCallbacks = declaresCallbacks(context);
-  state.sharesMemory = meetsOutsideCode(context);
+  state.sharesTruthValues = sharesTruthValues(context);
   for (Id<IrFunction> function : program.functions.ids()) {
     const IrFunction& row = program.functions[function];
     if (isCoreModule(context, row.module)) state.runtimeFunctions[row.name] = function;

@@ -56,6 +56,7 @@ struct CodegenState {
   std::vector<LirHome> addressHomes{};         // by local: of what it is the address of
   std::vector<Id<LirBlock>> blockMap{};        // by position of the mid-level block
   Id<LirNode> resultPointer{};  // where the caller wants the result, when it travels in memory
+  Id<LirNode> textParts{};      // the slot in which all sums of texts hand over their parts
 
   // What was generated already, by name.
   Map<Text, Id<LirFunction>> helperFunctions{};
@@ -73,7 +74,7 @@ struct CodegenState {
   std::vector<Id<LirFunction>> moduleInitializerFunctions{};
   Id<LirFunction> initializerFunction{};
   bool hasCallbacks = false;                  // outside code may call functions of the program
-  bool sharesMemory = false;                  // outside code may write to what the program reads
+  bool sharesTruthValues = false;             // outside code may write some to memory
   bool linkedLibraryUsed = false;             // a function of a linked library is called
   Set<Id<ForeignLibrary>> loadedLibraries{};  // opened when the program starts
 

@@ -371,6 +371,7 @@ Id<LirNode> finishScalarResult(ForeignCall& call, Id<LirNode> value) {
     bool isSigned = isSignedIntegerType(state.context, call.resultType);
     value = extendInteger(state, value, valueType, isSigned);
   }
+  if (typeKindOf(state.context, call.resultType) == TypeKind::Bool) return isTrueInC(state, value);
   if (!isStringLikeType(state, call.resultType)) return value;
   return textFromC(state, call.resultType, value, call.scope.utf16);
 }
@@ -430,12 +431,14 @@ void finishCall(ForeignCall& call, Id<LirNode> value) {
                           {lirLoad(module, Pointer, call.scope.holder)});
     }
   }
-  if (!isWanted) {
-    for (const ForeignOutput& output : call.outputs) {
+  for (const ForeignOutput& output : call.outputs) {
+    if (isWanted) {
+      settleTruth(state, output.slot, output.type);
+    } else {
       releaseValueAt(state, output.type, output.slot);
     }
-    return;
   }
+  if (!isWanted) return;
   Id<LirNode> destination = destinationSlot(state, call.node);
   if (call.function.resultRecord) return storeResultRecord(call, value, destination);
   if (call.function.keepsCallbacks) {
@@ -501,9 +504,8 @@ void lowerForeignCall(CodegenState& state, const IrNode& node) {
   addArguments(call);
   call.signature.inMemory = placeArguments(call);
 
-  OutsideCall outside{.result = plainResultType(call),
-                      .signature = call.signature,
-                      .location = node.location};
+  OutsideCall outside{
+      .result = plainResultType(call), .signature = call.signature, .location = node.location};
   if (!call.signature.pieceTypes.empty()) outside.resultBuffer = call.resultBuffer;
   for (const LoweredArgument& argument : call.arguments) {
     for (Id<LirNode> value : argument.values) {

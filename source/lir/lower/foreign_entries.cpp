@@ -84,6 +84,7 @@ Id<LirNode> receiveWhole(CodegenState& state, Id<LirNode> value, Id<Type> type) 
                ? lirNewNode(state.module, LirOpKind::ZeroExtend, Pointer, value)
                : fromHostValue(state, value, type);
   }
+  if (typeKindOf(state.context, type) == TypeKind::Bool) return isTrueInC(state, value);
   return isNarrowWord(state, type) ? widenTargetWord(state, value, type) : value;
 }
 

@@ -150,6 +150,7 @@ void lowerFunctionToLir(CodegenState& state, Id<IrFunction> id) {
   LowIrModule& module = state.module;
   const IrFunction& function = state.program.functions[id];
   state.currentFunction = id;
+  state.textParts = {};
   lirSetFunction(module, state.lirFunctionOf[id]);
 
   // All parameters come first, so that no other code stands between them.

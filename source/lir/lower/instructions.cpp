@@ -159,6 +159,13 @@ void lowerElementAddress(CodegenState& state, const IrNode& node) {
   } else if (container.kind == TypeKind::List) {
     Id<LirNode> index = operandAsInt(state, node, 1);
     if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
+    TypeKind element = state.context.types[container.first].kind;
+    if (state.context.target.optimize &&
+        (element == TypeKind::List || element == TypeKind::Struct)) {
+      // The optimiser puts calls of these into loops.
+      findRuntimeFunction(state, RuntimeFunction::ListFlattenRows);
+      findRuntimeFunction(state, RuntimeFunction::MemoryFree);
+    }
     address = elementAddress(state, loadListData(state, object), index,
                              typeSizeOf(state, container.first));
   } else {

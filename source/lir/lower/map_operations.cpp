@@ -229,6 +229,17 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
       {operandValue(state, node, 0), mapKeySlot(state, node), value});
 }
 
+void lowerMapAdd(CodegenState& state, const IrNode& node) {
+  const Type type = state.context.types[operandType(state, node, 0)];
+  Id<LirNode> value = operandSlot(state, node, 2);
+  MapKey key = mapKey(state, node, RuntimeFunction::MapAddWord, RuntimeFunction::MapAddText, {});
+  Id<LirNode> place =
+      callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+  copyValue(state, place, value, type.second);
+  if (borrowsValue(node)) retainValueAt(state, type.second, place);
+  if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+}
+
 void lowerMapGet(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> map = operandType(state, node, 0);
@@ -248,37 +259,43 @@ Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node) {
 }
 
 Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
+  constexpr int64_t largestCopied = 12 * wordSize;
   LowIrModule& module = state.module;
   Id<LirNode> map = operandValue(state, node, 0);
   Id<Type> mapType = operandType(state, node, 0);
   const Type type = state.context.types[mapType];
-  bool isCounted =
-      isRefCountedType(state.context, type.first) || isRefCountedType(state.context, type.second);
-  if (!isCounted && isWordKey(keyKindOf(state, type.first))) {
+  bool isKeyCounted = isRefCountedType(state.context, type.first);
+  bool isValueCounted = isRefCountedType(state.context, type.second);
+  // The entry leaves the map before its key and value end.
+  auto takeValue = [&](Id<LirNode> entry) {
+    Id<LirNode> value = newValueSlot(state, type.second);
+    copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
+              type.second);
+    return value;
+  };
+  if (!isKeyCounted && isWordKey(keyKindOf(state, type.first)) &&
+      (!isValueCounted || typeSizeOf(state, type.second) <= largestCopied)) {
     Id<LirNode> key = loadBits(state, type.first, operandSlot(state, node, 1));
-    return callRuntimeFunction(state, RuntimeFunction::MapRemoveWord, {map, key});
+    Id<LirNode> entry = callRuntimeFunction(state, RuntimeFunction::MapRemoveWord, {map, key});
+    Id<LirNode> wasThere = isNotNull(state, entry);
+    if (isValueCounted) {
+      branchOn(module, wasThere, [&] { releaseValueAt(state, type.second, takeValue(entry)); });
+    }
+    return wasThere;
   }
   Id<LirNode> entry = findMapEntry(state, node);
   Id<LirNode> isThere = isNotNull(state, entry);
   branchOn(module, isThere, [&] {
-    if (!isCounted) {
+    if (!isKeyCounted && !isValueCounted) {
       callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
     } else if (typeSizeOf(state, type.first) > wordSize ||
                typeSizeOf(state, type.second) > wordSize) {
       callRuntimeFunction(state, RuntimeFunction::MapRemove, {map, entry});
     } else {
-      // The entry leaves the map before its key and value end.
       Id<LirNode> key = newValueSlot(state, type.first);
-      Id<LirNode> value = newValueSlot(state, type.second);
       copyValue(state, key, lirAddOffset(module, entry, mapKeyOffset(state, mapType)), type.first);
-      copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
-                type.second);
-      if (isWordKey(keyKindOf(state, type.first))) {
-        callRuntimeFunction(state, RuntimeFunction::MapTakeOutWord,
-                            {map, entry, loadBits(state, type.first, operandSlot(state, node, 1))});
-      } else {
-        callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
-      }
+      Id<LirNode> value = takeValue(entry);
+      callRuntimeFunction(state, RuntimeFunction::MapTakeOut, {map, entry});
       releaseValueAt(state, type.first, key);
       releaseValueAt(state, type.second, value);
     }

@@ -7,6 +7,8 @@
 namespace rung {
 
 void lowerMapSet(CodegenState& state, const IrNode& node);
+/// The map has no such key.
+void lowerMapAdd(CodegenState& state, const IrNode& node);
 void lowerMapGet(CodegenState& state, const IrNode& node);
 void lowerMapEntryKey(CodegenState& state, const IrNode& node);
 void lowerMapEntryValue(CodegenState& state, const IrNode& node);

@@ -152,6 +152,7 @@ void generateLirModule(CodegenState& state) {
   }
   lowerQueuedFunctions(state);
 
+  module.isCalledAtEnd = state.hasCallbacks || state.libraryBuild;
   if (compactTarget) compactCalls(module, compactTarget);
   if (isWeb && !state.libraryBuild) markWaitingCalls(state);
 }
@@ -163,7 +164,7 @@ void setCodegenModule(CodegenState& state, int32_t unit, std::vector<int32_t> mo
   state.moduleName = name;
   state.isMainModule = isMainModule;
   state.hasCallbacks |= !isMainModule;  // the next program with this unit may have some
-  state.sharesMemory |= !isMainModule;
+  state.sharesTruthValues |= !isMainModule;
   state.otherModuleInitializers = std::move(otherModuleInitializers);
 }
 

@@ -19,8 +19,7 @@ void forEachScalar(CodegenState& state, Id<Type> type, int64_t start, Visit visi
   LowIrModule& module = state.module;
   Id<LirNode> first = lirParam(module, 0, Pointer);
   forEachBelow(module, start, lirParam(module, 1, Int64), [&](Id<LirNode> i) {
-    visit(lirLoad(module, lirTypeOf(state, type),
-                  elementAddress(state, first, i, typeSizeOf(state, type))));
+    visit(loadScalar(state, elementAddress(state, first, i, typeSizeOf(state, type)), type));
   });
 }
 
@@ -49,7 +48,7 @@ Id<LirNode> extremeScalar(CodegenState& state, Id<Type> type, Id<LirNode> first,
   Id<LirFunction> search = getTypeHelper(
       state, isMaximum ? maximumPrefix : minimumPrefix, type, {Pointer, Int64}, scalar, [&] {
         Id<LirNode> best = newValueSlot(state, type);
-        lirStore(module, scalar, lirLoad(module, scalar, lirParam(module, 0, Pointer)), best);
+        lirStore(module, scalar, loadScalar(state, lirParam(module, 0, Pointer), type), best);
         forEachScalar(state, type, 1, [&](Id<LirNode> element) {
           Id<LirNode> known = lirLoad(module, scalar, best);
           Id<LirNode> isBetter = isMaximum ? isGreater(state, type, element, known)

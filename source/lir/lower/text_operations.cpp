@@ -43,6 +43,15 @@ void printOperand(CodegenState& state, const IrNode& node, int i) {
                       {descriptor, operandSlot(state, node, i)});
 }
 
+/// The place for the parts of a sum of texts, until the library has joined them. Recursive functions
+/// with many sums would need much stack if each had its own.
+Id<LirNode> textPartsSlot(CodegenState& state, int64_t size) {
+  if (!state.textParts) state.textParts = lirNewStackSlot(state.module, size, 8);
+  int64_t& room = state.module.nodes[state.textParts].immediate;
+  room = std::max(room, size);
+  return state.textParts;
+}
+
 }  // namespace
 
 void lowerPrint(CodegenState& state, const IrNode& node) {
@@ -94,7 +103,7 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
   bool allStrings = true;
   for (int i = 0; i < count; i++) allStrings = allStrings && isString(i);
   if (allStrings) {
-    Id<LirNode> parts = lirNewStackSlot(module, int64_t(8) * std::max(count, 1), 8);
+    Id<LirNode> parts = textPartsSlot(state, int64_t(8) * count);
     for (int i = 0; i < count; i++) {
       lirStore(module, Pointer, operandValue(state, node, i),
                lirAddOffset(module, parts, int64_t(8) * i));
@@ -102,7 +111,7 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
     return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
                                {constInt64(state, count), parts});
   }
-  Id<LirNode> parts = lirNewStackSlot(module, int64_t(16) * count, 8);
+  Id<LirNode> parts = textPartsSlot(state, int64_t(16) * count);
   for (int i = 0; i < count; i++) {
     bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
     int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;

@@ -19,6 +19,7 @@ RowKind rowKindOf(const CodegenState& state, Id<Type> type) {
     case TypeKind::Array: return rowKindOf(state, row.first);
     case TypeKind::F64: return RowKind::Floats;
     case TypeKind::F32: return RowKind::ShortFloats;
+    case TypeKind::Bool: return state.sharesTruthValues ? RowKind::Other : RowKind::Plain;
     default: return isScalarKeyType(state, type) ? RowKind::Plain : RowKind::Other;
   }
 }

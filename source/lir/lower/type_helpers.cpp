@@ -359,7 +359,6 @@ Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<Li
                            loadPointer(state, b));
     default: break;
   }
-  LirValueType scalar = lirTypeOf(state, type);
   bool isPlain = isScalarKeyType(state, type);
   if (!isPlain) {
     TypeKind kind = typeKindOf(state.context, type);
@@ -367,7 +366,7 @@ Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<Li
               kind == TypeKind::Channel || kind == TypeKind::Pool;
   }
   if (isPlain) {
-    return equalScalars(state, lirLoad(module, scalar, a), lirLoad(module, scalar, b));
+    return equalScalars(state, loadScalar(state, a, type), loadScalar(state, b, type));
   }
   return isNotZero(state, lirCallFunction(module, getEqualityHelper(state, type), {a, b}));
 }
@@ -381,9 +380,8 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
   if (!isScalarKeyType(state, type)) {
     return lirCallFunction(module, getCompareHelper(state, type), {a, b});
   }
-  LirValueType scalar = lirTypeOf(state, type);
-  Id<LirNode> left = lirLoad(module, scalar, a);
-  Id<LirNode> right = lirLoad(module, scalar, b);
+  Id<LirNode> left = loadScalar(state, a, type);
+  Id<LirNode> right = loadScalar(state, b, type);
   Id<LirNode> less = isLess(state, type, left, right);
   Id<LirNode> greater = isGreater(state, type, left, right);
   return arithmetic(state, LirOpKind::Subtract, widen(state, greater), widen(state, less));
@@ -408,7 +406,7 @@ Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {
     return mixHash(state, lirNewNode(module, LirOpKind::BitCast, Int64, value));
   }
   if (isScalarKeyType(state, type)) {
-    Id<LirNode> value = lirLoad(module, scalar, address);
+    Id<LirNode> value = loadScalar(state, address, type);
     if (sizeOf(scalar) < 8) {
       bool isSigned = isSignedIntegerType(state.context, type);
       value = extendInteger(state, value, Int64, isSigned);

@@ -10,6 +10,22 @@ namespace rung {
 
 using enum LirValueType;
 
+namespace {
+
+/// The value of a load. Truth values are 0 or 1 in variables, and in all memory that outside code
+/// does not write to.
+Id<LirNode> withTruth(CodegenState& state, Id<Type> type, Id<LirNode> load, LirHome home) {
+  if (typeKindOf(state.context, type) != TypeKind::Bool) return load;
+  LirNode& node = state.module.nodes[load];
+  bool isVariable =
+      home == LirHome::Unknown && state.module.nodes[node.a].kind == LirOpKind::StackSlot;
+  if (state.sharesTruthValues && !isVariable) return isTrueInC(state, load);
+  node.immediate = 1;
+  return load;
+}
+
+}  // namespace
+
 Id<LirNode> boolConst(CodegenState& state, bool value) {
   return lirIntConst(state.module, Int8, value ? 1 : 0);
 }
@@ -90,6 +106,20 @@ Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> typ
   return lirLoad(state.module, valueClassType(state, type), address);
 }
 
+Id<LirNode> loadScalar(CodegenState& state, Id<LirNode> address, Id<Type> type) {
+  return withTruth(state, type, lirLoad(state.module, lirTypeOf(state, type), address),
+                   LirHome::Unknown);
+}
+
+Id<LirNode> isTrueInC(CodegenState& state, Id<LirNode> value) {
+  return lirIntCompare(state.module, LirCompareCode::NotEqual, value, boolConst(state, false));
+}
+
+void settleTruth(CodegenState& state, Id<LirNode> slot, Id<Type> type) {
+  if (typeKindOf(state.context, type) != TypeKind::Bool) return;
+  lirStore(state.module, Int8, isTrueInC(state, loadFlag(state, slot)), slot);
+}
+
 void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source, Id<Type> type,
                CopyHomes homes) {
   LirValueType scalar = lirTypeOf(state, type);
@@ -98,10 +128,8 @@ void copyValue(CodegenState& state, Id<LirNode> destination, Id<LirNode> source,
                    valueTypesOf(state, type));
   }
   Id<LirNode> value = lirTypedLoad(state.module, scalar, source, homes.from);
-  // C may take any other number for true.
-  bool isFlag = typeKindOf(state.context, type) == TypeKind::Bool && !state.sharesMemory;
-  state.module.nodes[value].immediate = isFlag;
-  lirTypedStore(state.module, scalar, value, destination, homes.to);
+  lirTypedStore(state.module, scalar, withTruth(state, type, value, homes.from), destination,
+                homes.to);
 }
 
 void storeTypedValue(CodegenState& state, Id<Type> type, Id<LirNode> value, Id<LirNode> address) {

@@ -37,6 +37,11 @@ Id<LirNode> arrayLength(CodegenState& state, Id<Type> type);
 Id<LirNode> newValueSlot(CodegenState& state, Id<Type> type);
 /// The value at the address in the form in which it travels in calls: see `ValueClass`.
 Id<LirNode> argumentValue(CodegenState& state, Id<LirNode> address, Id<Type> type);
+Id<LirNode> loadScalar(CodegenState& state, Id<LirNode> address, Id<Type> type);
+/// 0 or 1 for a truth value of outside code, which takes any other number for true as well.
+Id<LirNode> isTrueInC(CodegenState& state, Id<LirNode> value);
+/// Makes that of what a variable got from there.
+void settleTruth(CodegenState& state, Id<LirNode> slot, Id<Type> type);
 struct CopyHomes {
   LirHome to = LirHome::Unknown;
   LirHome from = LirHome::Unknown;

@@ -18,6 +18,26 @@ Table:
             state = self.rows[state][letter]
         return state if self.ends[state] else -state
 
+# Through an interface, each function calls those of the others, thousands deep.
+interface Step:
+    go(depth=int, rows=[[int]], steps=[Step]) -> int
+
+Column(Step):
+    go(depth=int, rows=[[int]], steps=[Step]) -> int:
+        sum = 0
+        for j in range(length(rows[0])):
+            for i in range(length(rows)):
+                sum = sum * 3 % 1000003 + rows[i][j]
+        return sum + steps[depth % 3].go(depth - 1, rows, steps) % 1000
+
+Pass(Step):
+    go(depth=int, rows=[[int]], steps=[Step]) -> int:
+        return steps[depth % 3].go(depth - 1, rows, steps) + 1
+
+Stop(Step):
+    go(depth=int, rows=[[int]], steps=[Step]) -> int:
+        return depth if depth <= 0 else steps[0].go(depth - 1, rows, steps) - 1
+
 Main:
     log = [string]
 
@@ -143,4 +163,9 @@ Main:
             word.push(i * i % 3)
         print(states)
         print(self.choose(3000, 1, 5, self.grid(8, 6)), length(self.log))
+        steps = [Step]
+        steps.push(Column())
+        steps.push(Pass())
+        steps.push(Stop())
+        print(steps[0].go(6000, [[1, 2, 3], [4, 5, 6], [7, 8, 9], [3, 2, 1]], steps))
         print(self.sums(7, uneven))

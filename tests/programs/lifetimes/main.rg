@@ -54,6 +54,12 @@ Club:
             sum += self.member(at).age
         return sum
 
+    enter(name=string) -> int:
+        person = &Person(name, 50)
+        self.people.push(person)
+        person.age += 1
+        return self.longest() + person.age
+
     # Keeps the person only for a while.
     greet(person=&Person) -> string:
         self.people.push(person)
@@ -83,6 +89,12 @@ Room:
 
     add(item=&Item):
         self.items.push(item)
+
+    pass_through(name=string) -> string:
+        item = &Item(name)
+        self.items.push(item)
+        self.items.clear()
+        return item.name + " was here"
 
     first_after_clear() -> string:
         item = self.items[0]
@@ -261,6 +273,14 @@ Words:
                 longest = word + "."
         return f"{counts} {longest}"
 
+    numbers(text=string) -> string:
+        numbers = [string: int]
+        for word in text.split(" "):
+            if word not in numbers:
+                numbers.remove("a")
+                numbers[word] = length(numbers)
+        return f"{numbers}"
+
     built(count=int) -> string:
         text = "start"
         shown = ""
@@ -435,13 +455,13 @@ Main:
         club = &Club()
         for i in range(30):
             club.add(&Person(f"person {i}", i))
-        print(club.longest(), club.total())
+        print(club.longest(), club.total(), club.enter("Cid"))
         print(club.greet(&Person("Ann", 1)), club.show(&Person("Bob", 2)), club.show(&Item("thing")))
 
         room = &Room("room")
         print(room.renamed("hall"), room.label_after_change())
         room.add(&Item("lamp"))
-        print(room.first_after_clear())
+        print(room.first_after_clear(), room.pass_through("chair"))
         spoilers = [&Spoiler(room)]
         name = room.name
         spoilers.clear()
@@ -491,7 +511,7 @@ Main:
 
         print((&Walks()).show())
         print((&Letters()).read("a bcde fg ñandú hi "), (&Letters()).exchanged("abc"))
-        print(Words().count("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
+        print(Words().count("a bb a ccc bb a"), Words().numbers("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)
         labels = [Label("x" + texts[0]), Label("y")]

@@ -32,6 +32,28 @@ Blocks:
         print(count, self.sum(copied), self.sum(upwards), self.sum(downwards), self.sum(filled))
 
 Values:
+    # Numbers without signs and counted truths, some of them more than there are registers.
+    taken(numbers=[int], flags=[bool]) -> string:
+        a = numbers[0]
+        b = numbers[1]
+        c = numbers[2]
+        hits = a
+        misses = b
+        rest = c
+        for i, number in numbers.indexed():
+            d = number - a
+            e = abs(d)
+            a = abs(b)
+            b = abs(c - number)
+            c = abs(number) ^ d
+            hits += 1 if flags[i] else 0
+            if flags[i] != flags[0]:
+                misses += 1
+            if flags[(i + 1) % 5]:
+                rest += 1
+            hits = hits * 3 + e + abs(hits)
+        return f"{a} {b} {c} {hits} {misses} {rest}"
+
     # Thirty values that all live through divisions, shifts and a call.
     crowd(n=int, by=int) -> int:
         a = n + 1
@@ -81,6 +103,11 @@ Values:
         if depth > 0:
             sum += self.products(n * 15, small * 17, middle * 9, depth - 1) * 31 + n * 257
         return sum - int(middle) * -31
+
+    # Reads numbers with a sign from memory, and multiplies as addresses can.
+    scaled(n=int, a=[i8], b=[i16], c=[i32]) -> int:
+        sum = n * 24 + n * 40 * int(a[0]) + n * 9 + int(b[1]) * 72 + int(c[1]) * 3 + int(c[0] * 5)
+        return (sum + int(a[1]) * 8) * (int(b[0]) + n * 2) + n * 4 - n * -48
 
     # The end of the second loop gives the next round its number, also behind a list that grew.
     multiply(by=int, digits=[int]):
@@ -413,8 +440,11 @@ Main:
             Blocks().run(count)
         for n in [-9, 0, 5, 123456789]:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
+        print(Values().taken([3, -4, -9223372036854775807 - 1, 0, 9], [true, false, false, true, true]))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
+        for n in [0, 1, -3, 1 << 60]:
+            print(Values().scaled(n, [i8(-128), i8(127)], [i16(-32768), i16(-1)], [i32(-2147483647), i32(-5)]))
         print(Values().products(3, 4, 5, 0), Values().products(-7, 200, 4000000000, 3))
         digits = [1]
         for n in range(2, 30):

@@ -207,6 +207,49 @@ Maps:
             if i % 500 == 499:
                 print(sum, lists.get(-30), lists.get(0), lists.get(29))
 
+    note(age=int, ages=[int: int]):
+        ages[age] = -age
+
+    # The map lacks the key at first. What comes between may bring it, or change the key or the map.
+    missing():
+        ages = [3: 30]
+        others = [int: int]
+        same = ages
+        words = [string: int]
+        for i in range(8):
+            key = i % 5
+            if key not in ages:
+                if i % 2 == 0:
+                    same[i / 2] = -i
+                ages[key] = i
+            if key + 2 in others:
+                others.remove(key)
+            else:
+                Maps.note(i, others)
+                others[key + 2] = i
+            if _ := others.get(key):
+                key += 1
+            else:
+                key = 2
+                others[key] = 100 * i
+            others[key] = others.get(key).or_default(0) + 1
+            if 7 not in same:
+                for j in range(3):
+                    same[7] = j
+            if key not in others or key not in ages:
+                others[key] = 5
+                ages[key] = 6
+            word = f"{key}"
+            if word not in words:
+                word += "x"
+                words[word] = i
+            if i == 5:
+                ages = others
+                if 7 not in ages:
+                    ages = same
+                    ages[7] = 8
+        print(ages, others, same, words)
+
     # Zero is a key like the others, and what stands at it ends with the map.
     zero():
         guests = [int: &Guest]
@@ -384,6 +427,7 @@ Main:
         Maps.put_back()
         Maps.give_back()
         Maps.make_last()
+        Maps.missing()
         Walks().run()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
         print(Maps.counts("hello"))

@@ -63,6 +63,44 @@ Stack:
         inner = self.turn(index + 1, left - 1)
         return inner * 7 % 1009 + self.items[index] - before
 
+Step:
+    public weight = 0
+    public next = 0
+    init(weight=int, next=int):
+        self.weight = weight
+        self.next = next
+
+# Goes from row to row by what stands in them, and writes to a list that may be one of these.
+Automaton:
+    public ways = [[int]]
+
+    # The same field of records is no column of numbers.
+    turn(rounds=int, steps=[[Step]]) -> int:
+        state = 0
+        sum = 0
+        for _ in range(rounds):
+            state = steps[state][0].next
+            sum = (sum * 7 + steps[state][1].weight) % 1000003
+        return sum
+
+    run(text=string, counts=[int]) -> int:
+        state = 0
+        sum = 0
+        for letter in text:
+            if letter == char(" "):
+                state = 0
+                continue
+            next = self.ways[state][int(letter) - 97]
+            if next < 0:
+                return sum * 10 - next
+            if next >= length(self.ways):
+                sum += next
+                next = next % length(self.ways)
+            counts[next % 3] = (counts[next % 3] + 1) % 3
+            sum = (sum * 7 + next) % 1000003
+            state = next
+        return sum
+
 Main:
     # The same on texts, with a place to come back to.
     fits(pattern=string, name=string) -> bool:
@@ -195,5 +233,15 @@ Main:
         print(stack.sum, self.fall(5, stack.items), self.fall(0, [3]), stack.items[0])
         for text in ["", "a", "aab", "éaabb", "abé", "éé✓✓b", "xxab", "ab✓x✓ab"]:
             print(self.look(text, 0), self.back(text), self.find(text, 0, char("b")), self.find(text, 0, char("✓")))
+        automaton = Automaton()
+        text = ""
+        for i in range(900):
+            text += to_text("abc a"[(i * i + i / 7) % 5])
+        for last in [1, 30000, 70000, -1]:
+            automaton.ways = [[1, 3, 2], [2, 1, 0], [0, 2, 1], [last, 0, 2]]
+            print(automaton.run(text, [0, 0, 0]), automaton.run(text, automaton.ways[1]), automaton.ways[1])
+            automaton.ways[0].push(1)
+            print(automaton.run(text + text, [0, 0, 0]), automaton.run("ab", [0, 0, 0]), automaton.run("", [0]))
+        print(automaton.turn(1000, [[Step(5, 1), Step(6, 0)], [Step(7, 2), Step(8, 2)], [Step(9, 0), Step(2, 1)]]))
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))

@@ -270,6 +270,41 @@ Ranges:
             found.push(self.bits(number))
         return found
 
+    # Many tests of a letter are one look into a table.
+    kind(letter=char) -> int:
+        match int(letter):
+            case 48..57:
+                return 1
+            case 97..122, 65..90, 95:
+                return 2
+            case 40, 41, 91, 93:
+                return 5
+            case _:
+                return 0
+
+    # The last test leads back to the first one, of another number.
+    halvings(start=i8) -> int:
+        rounds = 0
+        here = start
+        while here == -128 or here == 127 or here == 0 or here == -64 or here == 31:
+            here = here / 2 if rounds < 9 else i8(5)
+            rounds += 1
+        return rounds * 100 + int(here)
+
+    # Far from the table, and where the distance to its start overflows.
+    is_special(number=int) -> bool:
+        return number == 7 or number == 9 or number >= 11 and number <= 15 or number == 30 or number == 33
+
+    kinds() -> [int]:
+        found = [int]
+        for code in [0, 39, 40, 41, 47, 48, 57, 58, 64, 65, 90, 95, 96, 122, 123, 127, 128, 296, 304, 65584, 0x10ffff]:
+            found.push(self.kind(char(code)))
+        for start in [-128, -127, -64, -1, 0, 31, 127]:
+            found.push(self.halvings(i8(start)))
+        for number in [-9223372036854775807, -1, 0, 6, 7, 8, 10, 11, 15, 16, 33, 34, 263, 4294967303, 9223372036854775807]:
+            found.push(1 if self.is_special(number) else 0)
+        return found
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -424,6 +459,7 @@ Main:
 
     init(args=[string]):
         print(Ranges.all())
+        print(Ranges.kinds())
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
         print(self.name(-1), self.name(9223372036854775807))
@@ -449,6 +485,10 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
+        cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
+        for size in [3, 1, -1, -3]:
+            print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
+        print(self.nearby(0, 0, [[int]]), self.corners_of([7, 5, 3, 2, 9]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
             grid.push(length(grid))
@@ -864,6 +904,25 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # One test for all places, but none for the last ones before something was printed.
+    corners_of(values=[int]) -> int:
+        sum = values[0] * values[1] - values[2]
+        print(sum)
+        return sum + values[3] * values[4]
+
+    # Three rows and columns that are found once, whatever the sizes are.
+    nearby(height=int, width=int, board=[[int]]) -> string:
+        text = ""
+        for y in range(length(board)):
+            for x in range(length(board[y])):
+                sum = 0
+                for dy in range(-1, 2):
+                    for dx in range(-1, 2):
+                        if dx != 0 or dy != 0:
+                            sum = sum * 2 + board[abs((y + dy + height) % height)][abs((x + dx + width) % width)]
+                text += f"{sum} "
+        return text
 
     # A constant for the next round comes from the block that it goes to.
     cleared(rounds=int, rows=[int]) -> string:

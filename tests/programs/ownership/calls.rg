@@ -83,6 +83,13 @@ Garage(Change):
         self.car = self.next
         self.cars.reverse()
 
+# Only the variable on which a function runs keeps its part then.
+Parts(Change):
+    public all = [&Part("lower"), &Part("upper")]
+
+    run():
+        self.all.clear()
+
 interface Named:
     name() -> string
 
@@ -180,6 +187,11 @@ Calls:
         print(garage.pair[1].engine.labels(garage))
         garage = &Garage()
         print(garage.car.engine.part_after(garage))
+        parts = &Parts()
+        highest = parts.all[0]
+        for part in parts.all:
+            highest = part
+        print(highest.name_after(parts))
 
     results():
         holder = Holder()

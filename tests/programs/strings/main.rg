@@ -5,6 +5,36 @@ Shown:
     to_text() -> string:
         return f"<{self.number}>"
 
+# Functions that make texts out of each other's, where one may see what another one makes.
+Labels:
+    public kept = "kept"
+
+    two(number=int) -> string:
+        if number < 10:
+            return "0" + to_text(number)
+        return to_text(number)
+
+    time(seconds=int) -> string:
+        return f"{self.two(seconds / 60)}:{self.two(seconds % 60)}"
+
+    dots(count=int) -> string:
+        text = ""
+        for _ in range(count):
+            text += "."
+        return text
+
+    keep(text=string) -> string:
+        self.kept += self.dots(2) + text
+        return self.kept + "!"
+
+    nested(depth=int) -> string:
+        return "" if depth == 0 else "(" + self.nested(depth - 1) + self.dots(depth) + ")"
+
+    wrap(text=string) -> string:
+        result = text + "<"
+        result += self.two(length(text)) + text
+        return result
+
 Main:
     # Compares with constants of all short lengths.
     known(text=string) -> int:
@@ -13,6 +43,16 @@ Main:
         if text == "abcde" or text == "abcdef" or text == "abcdefg" or text == "abcdefgh" or text == "ü€":
             return length(text) * 10
         return 100 if text == "abcdefghi" or text != "abcdefghij" and text == "abc\0e" else -1
+
+    # All sums here hand over their parts in one place, or deep recursions would need much stack.
+    nested(text=string, depth=int) -> string:
+        if depth == 0:
+            return text + "." + text
+        inner = self.nested(f"{text}{depth}-{depth * depth}", depth - 1)
+        return f"{depth}({text + ":" + inner + ";" + text}, {length(inner)})"
+
+    grown(labels=Labels, text=string) -> string:
+        return text + labels.time(length(text)) + text
 
     init(args=[string]):
         sizes = ["}": 2]
@@ -69,3 +109,20 @@ Main:
                 part.truncate(size)
                 found.push(self.known(part + ending))
             print(found, self.known("ü€" + ending), self.known("abc\0e" + ending))
+        print(self.nested("t", 3))
+        for number in [0, 7, 10, 999999, 1000000, 10000007, 9223372036854775807]:
+            line = "ü"
+            line += to_text(-number)
+            line += to_text(number)
+            print(to_text(number) + "ü", f"{-number} {u64(number)}", line, length(line), "a" + to_text(-number) == f"a{-number}")
+
+        labels = Labels()
+        line = "a"
+        line += self.grown(labels, line) + labels.wrap(line)
+        shared = line
+        line += labels.two(7) + labels.wrap(shared) + shared
+        print(line, shared == line.slice(0, length(shared)))
+        print(f"{labels.kept}{labels.keep("x")}{labels.kept}{labels.time(61)}", labels.nested(3) + labels.dots(0))
+        words = [line]
+        line += words[0] + labels.keep(words[0]) + labels.dots(3)
+        print(length(line), words[0] == shared, labels.dots(3) + labels.kept)

@@ -64,6 +64,22 @@ Main:
             print(label)
             print(particle.tag, shelf.name)
 
+    # The best particle has nobody else when the shelf is empty.
+    best_tag(shelf=&Shelf, known=[@Particle]) -> string:
+        best = null(&Particle)
+        for weak in known:
+            if particle := weak:
+                if found := best:
+                    if particle.energy > found.energy:
+                        best = particle
+                else:
+                    best = particle
+        shelf.particles.clear()
+        newer = &Particle(9, "in the place of an old one")
+        if particle := best:
+            return f"{particle.tag}, {newer.energy}"
+        return newer.tag
+
     init(args=[string]):
         shelf = &Shelf()
         label = &Label(shelf)
@@ -133,3 +149,9 @@ Main:
             for i in range(9):
                 others.get(i)
         print(pairs, length(particles), length(others))
+
+        known = [@Particle]
+        for i in range(4):
+            shelf.put(&Particle(i * 3 % 4, f"particle {i} of the shelf"))
+            known.push(shelf.newest)
+        print(self.best_tag(shelf, known), self.best_tag(shelf, known))

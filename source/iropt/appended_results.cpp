@@ -1,0 +1,713 @@
+#include "iropt/appended_results.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "model/declaration_queries.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr size_t maximumNodes = 300;  // of a function that gets a second form
+
+/// The second form of a function.
+struct AppendingForm {
+  Id<IrFunction> function{};
+  Id<IrLocal> place{};  // its parameter: the address of the text that it appends to
+};
+
+struct TextSearch {
+  ReferenceState& state;
+  Map<Id<IrFunction>, AppendingForm> forms{};  // by the function that makes a text
+  Map<Id<IrFunction>, Id<IrLocal>> places{};   // by form
+  std::vector<Id<IrFunction>> callers{};       // of functions that make texts
+
+  const IrNode& node(Id<IrNode> id) const { return state.program.nodes[id]; }
+  const std::vector<Id<IrNode>>& usesOf(Id<IrLocal> local) const {
+    return state.localUses[size_t(local.index)];
+  }
+  const std::vector<Id<IrNode>>& definitionsOf(Id<IrLocal> local) const {
+    return state.localDefinitions[size_t(local.index)];
+  }
+  Id<IrLocal> operand(Id<IrNode> id, int position) const {
+    return irOperand(state.program, id, position);
+  }
+  bool isOperation(Id<IrNode> id, BuiltinOperation operation) const {
+    return node(id).kind == IrNodeKind::Builtin && node(id).builtin == operation;
+  }
+  bool isAppend(Id<IrNode> id) const {
+    return isOperation(id, BuiltinOperation::StringAppend) ||
+           isOperation(id, BuiltinOperation::StringAppendInt);
+  }
+  bool isSum(Id<IrNode> id) const {
+    return isOperation(id, BuiltinOperation::Format) ||
+           isOperation(id, BuiltinOperation::StringConcat);
+  }
+  /// The only node that gives a local its value; parameters have none.
+  Id<IrNode> definitionOf(Id<IrLocal> local) const {
+    if (isParameter(state, local) || definitionsOf(local).size() != 1) return {};
+    return definitionsOf(local)[0];
+  }
+  bool isBefore(Id<IrNode> first, Id<IrNode> second) const {
+    return state.nodeBlock[first] == state.nodeBlock[second] &&
+           state.nodePosition[first] < state.nodePosition[second];
+  }
+};
+
+// --- Functions that make texts ---
+
+/// Whether the value of the node can as well be appended piece by piece.
+bool isMade(const TextSearch& search, Id<IrNode> id) {
+  if (!id) return false;
+  const IrNode& node = search.node(id);
+  if (node.kind == IrNodeKind::Constant) return bool(node.string);
+  if (node.kind == IrNodeKind::Call) return search.forms.contains(Id<IrFunction>{node.target});
+  return search.isSum(id) || search.isOperation(id, BuiltinOperation::ToText) ||
+         search.isOperation(id, BuiltinOperation::StringFromChar);
+}
+
+bool isEmptyText(const TextSearch& search, Id<IrLocal> value) {
+  Id<IrNode> definition = search.definitionOf(value);
+  while (definition && search.node(definition).kind == IrNodeKind::Copy) {
+    definition = search.definitionOf(search.operand(definition, 0));
+  }
+  if (!definition) return false;
+  const IrNode& node = search.node(definition);
+  return node.kind == IrNodeKind::Constant && node.string &&
+         search.state.program.strings[node.string].text.empty();
+}
+
+/// Whether all that happens to the address is that texts and numbers are appended there.
+bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address) {
+  return std::ranges::all_of(search.usesOf(address), [&](Id<IrNode> use) {
+    return search.isAppend(use) && search.operand(use, 0) == address &&
+           search.operand(use, 1) != address;
+  });
+}
+
+std::vector<Id<IrNode>> returnsOf(const TextSearch& search) {
+  std::vector<Id<IrNode>> returns;
+  const IrProgram& program = search.state.program;
+  for (Id<IrBlock> block : program.functions[search.state.currentFunction].blocks) {
+    const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
+    if (!nodes.empty() && program.nodes[nodes.back()].kind == IrNodeKind::Return) {
+      returns.push_back(nodes.back());
+    }
+  }
+  return returns;
+}
+
+/// The variable of the current function that begins as an empty text, only grows, and is what every
+/// way through the function returns.
+Id<IrLocal> findGrowingResult(const TextSearch& search, const std::vector<Id<IrNode>>& returns) {
+  Id<IrLocal> variable;
+  for (Id<IrNode> id : returns) {
+    Id<IrLocal> result = search.operand(id, 0);
+    Id<IrNode> copy = search.definitionOf(result);
+    if (!copy || search.node(copy).kind != IrNodeKind::Copy || !search.isBefore(copy, id) ||
+        search.usesOf(result).size() != 1) {
+      return {};
+    }
+    Id<IrLocal> source = search.operand(copy, 0);
+    if (variable && variable != source) return {};
+    variable = source;
+  }
+  if (!variable || isParameter(search.state, variable)) return {};
+  bool begins = false;
+  for (Id<IrNode> id : search.definitionsOf(variable)) {
+    const IrNode& node = search.node(id);
+    if (node.kind == IrNodeKind::Default) continue;
+    if (begins || node.kind != IrNodeKind::Copy || search.state.nodeBlock[id] != 0 ||
+        !isEmptyText(search, search.operand(id, 0))) {
+      return {};
+    }
+    begins = true;
+  }
+  size_t copies = 0;
+  for (Id<IrNode> use : search.usesOf(variable)) {
+    IrNodeKind kind = search.node(use).kind;
+    if (kind == IrNodeKind::Copy) copies++;
+    bool fits =
+        kind == IrNodeKind::Copy || (kind == IrNodeKind::LocalAddress &&
+                                     isOnlyAppendedTo(search, search.node(use).destination));
+    if (!fits) return {};
+  }
+  // The first block must not be part of a loop.
+  const IrFunction& function = search.state.program.functions[search.state.currentFunction];
+  for (int32_t block = 0; block < int32_t(function.blocks.size()); block++) {
+    if (std::ranges::count(irSuccessors(search.state.program, function, block), 0) > 0) return {};
+  }
+  return begins && copies == returns.size() ? variable : Id<IrLocal>{};
+}
+
+/// Whether a second form of the current function can be made, whatever it returns.
+bool canCopyFunction(const TextSearch& search) {
+  const IrProgram& program = search.state.program;
+  const IrFunction& function = program.functions[search.state.currentFunction];
+  if (function.kind != IrFunctionKind::Ordinary || function.blocks.empty() ||
+      function.resultType != stringType || function.maySuspend || function.isNestedBody ||
+      isCoreModule(search.state.context, function.module)) {
+    return false;
+  }
+  size_t count = 0;
+  for (Id<IrBlock> block : function.blocks) {
+    const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
+    count += nodes.size();
+    if (count > maximumNodes) return false;
+    for (Id<IrNode> id : nodes) {
+      const IrNode& node = program.nodes[id];
+      if (node.kind == IrNodeKind::Unused) return false;
+      if (node.kind != IrNodeKind::Builtin) continue;
+      if (operationFacts(node.builtin).keepsCounts || operationFacts(node.builtin).waits) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+/// Whether the current function returns texts that it makes for that.
+bool makesTexts(const TextSearch& search) {
+  std::vector<Id<IrNode>> returns = returnsOf(search);
+  bool isAnyMade = false;
+  for (Id<IrNode> id : returns) {
+    Id<IrLocal> result = search.operand(id, 0);
+    for (Id<IrNode> definition : search.definitionsOf(result)) {
+      const IrNode& node = search.node(definition);
+      bool isZero =
+          node.kind == IrNodeKind::Default || (node.kind == IrNodeKind::Constant && !node.string);
+      if (isZero) return false;
+    }
+    isAnyMade |= isMade(search, search.definitionOf(result));
+  }
+  return isAnyMade || findGrowingResult(search, returns);
+}
+
+/// Whether the result of the call is appended, joined or returned.
+bool isPutTogether(const TextSearch& search, Id<IrNode> call) {
+  return std::ranges::any_of(search.usesOf(search.node(call).destination), [&](Id<IrNode> use) {
+    return search.isSum(use) || search.isAppend(use) || search.node(use).kind == IrNodeKind::Return;
+  });
+}
+
+Id<Type> placeType(TextSearch& search) {
+  return internType(search.state.context.types, {.kind = TypeKind::Address, .first = stringType});
+}
+
+void openFunction(TextSearch& search, Id<IrFunction> function) {
+  buildDefUseLists(search.state, function);
+  placeNodes(search.state, function);
+}
+
+/// Finds the functions whose texts others put together, and notes who does that.
+std::vector<Id<IrFunction>> findWanted(TextSearch& search) {
+  const IrProgram& program = search.state.program;
+  Set<Id<IrFunction>> wanted;
+  for (Id<IrFunction> function : program.functions.ids()) {
+    std::vector<Id<IrNode>> calls;
+    for (Id<IrBlock> block : program.functions[function].blocks) {
+      std::ranges::copy_if(program.blocks[block].nodes, std::back_inserter(calls),
+                           [&](Id<IrNode> id) {
+                             const IrNode& node = program.nodes[id];
+                             return node.kind == IrNodeKind::Call && node.destination &&
+                                    program.functions[{node.target}].resultType == stringType;
+                           });
+    }
+    if (calls.empty()) continue;
+    openFunction(search, function);
+    std::erase_if(calls, [&](Id<IrNode> call) { return !isPutTogether(search, call); });
+    for (Id<IrNode> call : calls) wanted.add({program.nodes[call].target});
+    if (!calls.empty()) search.callers.push_back(function);
+  }
+  std::vector<Id<IrFunction>> result;
+  for (Id<IrFunction> function : wanted) result.push_back(function);
+  return result;
+}
+
+void declareForm(TextSearch& search, Id<IrFunction> function) {
+  IrProgram& program = search.state.program;
+  IrFunction row = program.functions[function];
+  row.displayName = Text(joinTexts(row.displayName, "_Appended"));
+  row.resultType = nothingType;
+  row.blocks.clear();
+  Id<IrLocal> place{row.parameterCount++};
+  row.locals.insert(row.locals.begin() + place.index, {.type = placeType(search)});
+  if (!row.ownedParameters.empty()) row.ownedParameters.resize(size_t(row.parameterCount));
+  Id<IrFunction> form = program.functions.add(std::move(row));
+  search.forms.add(function, {form, place});
+  search.places.add(form, place);
+}
+
+void declareForms(TextSearch& search) {
+  constexpr int maximumRounds = 4;
+  std::vector<Id<IrFunction>> left = findWanted(search);
+  // A function that only hands on the text of another one comes behind it.
+  for (int round = 0; round < maximumRounds; round++) {
+    size_t count = left.size();
+    std::erase_if(left, [&](Id<IrFunction> function) {
+      openFunction(search, function);
+      bool fits = canCopyFunction(search) && makesTexts(search);
+      if (fits) declareForm(search, function);
+      return fits;
+    });
+    if (left.size() == count) break;
+  }
+}
+
+/// Copies the nodes of a function into its second form.
+struct FormWriter {
+  TextSearch& search;
+  AppendingForm form{};
+  Id<IrLocal> growing{};  // the variable in place of which the caller's text grows
+  std::vector<Id<IrNode>>* nodes = nullptr;
+
+  Id<IrLocal> mapped(Id<IrLocal> local) const {
+    return local && local >= form.place ? Id<IrLocal>{local.index + 1} : local;
+  }
+  void add(IrNode node, const std::vector<Id<IrLocal>>& operands) {
+    nodes->push_back(search.state.program.nodes.add(node));
+    setIrOperands(search.state.program, nodes->back(), operands);
+  }
+  void copy(Id<IrNode> id) {
+    IrProgram& program = search.state.program;
+    IrNode node = program.nodes[id];
+    std::vector<Id<IrLocal>> operands;
+    for (Id<IrLocal> operand : irOperands(program, id)) operands.push_back(mapped(operand));
+    node.destination = mapped(node.destination);
+    add(node, operands);
+    if (const int64_t* location = program.inlineListLoads.find(id)) {
+      int64_t known = *location;
+      program.inlineListLoads.add(nodes->back(), known);
+    }
+  }
+  void copyReturn(Id<IrNode> id) {
+    SourceLocation location = search.node(id).location;
+    Id<IrLocal> result = search.operand(id, 0);
+    if (!growing) {
+      add({.kind = IrNodeKind::Builtin,
+           .builtin = BuiltinOperation::StringAppend,
+           .location = location},
+          {form.place, mapped(result)});
+      Id<IrNode> definition = search.definitionOf(result);
+      bool isConstant = definition && search.node(definition).kind == IrNodeKind::Constant;
+      if (!isConstant) add({.kind = IrNodeKind::Release, .location = location}, {mapped(result)});
+    }
+    add({.kind = IrNodeKind::Return, .location = location}, {});
+  }
+  /// The variable that grows has become the caller's text.
+  bool copyGrowing(Id<IrNode> id) {
+    const IrNode& node = search.node(id);
+    if (!growing) return false;
+    if (node.destination == growing) return true;
+    if (irOperands(search.state.program, id).empty() || search.operand(id, 0) != growing) {
+      return false;
+    }
+    if (node.kind == IrNodeKind::LocalAddress) {
+      add({.kind = IrNodeKind::Copy,
+           .destination = mapped(node.destination),
+           .location = node.location},
+          {form.place});
+    }
+    return true;
+  }
+};
+
+void writeForm(TextSearch& search, Id<IrFunction> function, AppendingForm form) {
+  IrProgram& program = search.state.program;
+  openFunction(search, function);
+  FormWriter writer{search, form, findGrowingResult(search, returnsOf(search))};
+  for (Id<IrBlock> block : std::vector(program.functions[function].blocks)) {
+    std::vector<Id<IrNode>> nodes;
+    writer.nodes = &nodes;
+    for (Id<IrNode> id : program.blocks[block].nodes) {
+      if (writer.copyGrowing(id)) continue;
+      if (program.nodes[id].kind == IrNodeKind::Return) {
+        writer.copyReturn(id);
+      } else {
+        writer.copy(id);
+      }
+    }
+    int32_t position = newIrBlock(program, form.function);
+    irBlockNodes(program, form.function, position) = std::move(nodes);
+  }
+}
+
+// --- Calls of them ---
+
+/// Something that is appended to a text: a text, a number or a character.
+struct Piece {
+  Id<IrLocal> value{};
+  Id<IrNode> append{};  // that does it now; none for the parts of a sum
+};
+
+/// What a block appends to one text, without doing anything else with the text meanwhile.
+struct PieceChain {
+  Id<IrLocal> variable{};  // none: `place` has the address
+  Id<IrLocal> place{};
+  int32_t start = -1;  // before it the text is something else
+  std::vector<Piece> pieces;
+  Id<IrNode> sum{};  // that the pieces are the parts of
+
+  Id<IrNode> userOf(const Piece& piece) const { return piece.append ? piece.append : sum; }
+};
+
+/// The node that releases the value, which nothing but this node and the user needs.
+Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user) {
+  const std::vector<Id<IrNode>>& uses = search.usesOf(value);
+  if (uses.size() != 2 || uses[0] == uses[1]) return {};
+  Id<IrNode> release = uses[0] == user ? uses[1] : uses[0];
+  bool fits = (uses[0] == user || uses[1] == user) &&
+              search.node(release).kind == IrNodeKind::Release && search.isBefore(user, release);
+  return fits ? release : Id<IrNode>{};
+}
+
+/// Whether the value is the same at the earlier node as at the later one, in the same block.
+bool isKnownBefore(const TextSearch& search, Id<IrLocal> value, Id<IrNode> earlier,
+                   Id<IrNode> later) {
+  return std::ranges::none_of(search.definitionsOf(value), [&](Id<IrNode> definition) {
+    return search.isBefore(earlier, definition) && search.isBefore(definition, later);
+  });
+}
+
+/// Whether the node makes a text of a number or a character, which can be appended as it is.
+bool isShownDirectly(const TextSearch& search, Id<IrNode> id) {
+  if (search.isOperation(id, BuiltinOperation::StringFromChar)) return true;
+  if (!search.isOperation(id, BuiltinOperation::ToText)) return false;
+  Id<Type> type = currentLocalType(search.state, search.operand(id, 0));
+  return isIntegerType(search.state.context, type) || type == charType;
+}
+
+/// Changes the calls in one function.
+struct CallWriter {
+  TextSearch& search;
+  Id<IrFunction> function{};
+  Map<Id<IrNode>, std::vector<Id<IrNode>>> inserted{};  // before the node
+  Set<Id<IrNode>> removed{};
+
+  Id<IrNode> add(Id<IrNode> before, IrNode node, const std::vector<Id<IrLocal>>& operands) {
+    IrProgram& program = search.state.program;
+    node.location = program.nodes[before].location;
+    Id<IrNode> id = program.nodes.add(node);
+    setIrOperands(program, id, operands);
+    inserted[before].push_back(id);
+    return id;
+  }
+  Id<IrLocal> addressOf(const PieceChain& chain, Id<IrNode> before) {
+    if (!chain.variable) return chain.place;
+    Id<IrLocal> address = addIrLocal(search.state.program, function, placeType(search), {});
+    add(before, {.kind = IrNodeKind::LocalAddress, .destination = address}, {chain.variable});
+    return address;
+  }
+  /// The number or character when the piece is only made to show it.
+  Id<IrLocal> shownValue(const PieceChain& chain, const Piece& piece, Id<IrNode> before) {
+    Id<IrNode> text = search.definitionOf(piece.value);
+    if (!text || !isShownDirectly(search, text) || !search.isBefore(text, before)) {
+      return piece.value;
+    }
+    Id<IrLocal> shown = search.operand(text, 0);
+    Id<IrNode> release = findOnlyRelease(search, piece.value, chain.userOf(piece));
+    if (!release || !isKnownBefore(search, shown, text, before)) return piece.value;
+    removed.add(text);
+    removed.add(release);
+    return shown;
+  }
+  void append(const PieceChain& chain, const Piece& piece, Id<IrNode> before) {
+    Id<IrLocal> value = shownValue(chain, piece, before);
+    bool isText = irLocalType(search.state.program, function, value) == stringType;
+    add(before,
+        {.kind = IrNodeKind::Builtin,
+         .builtin = isText ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt},
+        {addressOf(chain, before), value});
+    if (piece.append) removed.add(piece.append);
+  }
+};
+
+/// The call that makes the piece, when its second form can append it right away.
+Id<IrNode> findCall(const TextSearch& search, const PieceChain& chain, const Piece& piece) {
+  Id<IrNode> user = chain.userOf(piece);
+  Id<IrNode> call = search.definitionOf(piece.value);
+  bool fits = call && search.node(call).kind == IrNodeKind::Call &&
+              search.forms.contains(Id<IrFunction>{search.node(call).target}) &&
+              search.isBefore(call, user) && search.state.nodePosition[call] > chain.start &&
+              findOnlyRelease(search, piece.value, user);
+  return fits ? call : Id<IrNode>{};
+}
+
+void callForm(CallWriter& writer, const PieceChain& chain, const Piece& piece, Id<IrNode> call) {
+  const TextSearch& search = writer.search;
+  std::span<const Id<IrLocal>> old = irOperands(search.state.program, call);
+  std::vector<Id<IrLocal>> operands(old.begin(), old.end());
+  operands.push_back(writer.addressOf(chain, call));
+  IrNode node = search.node(call);
+  node.target = search.forms.find(Id<IrFunction>{node.target})->function.index;
+  node.destination = {};
+  node.type = nothingType;
+  writer.add(call, node, operands);
+  writer.removed.add(call);
+  writer.removed.add(findOnlyRelease(search, piece.value, chain.userOf(piece)));
+  if (piece.append) writer.removed.add(piece.append);
+}
+
+/// Lets the calls that make pieces append them. What stands before them in the text is appended
+/// before. Returns how many pieces are done.
+size_t appendCalls(CallWriter& writer, PieceChain& chain) {
+  const TextSearch& search = writer.search;
+  size_t done = 0;
+  Id<IrNode> last;
+  for (size_t i = 0; i < chain.pieces.size(); i++) {
+    Id<IrNode> call = findCall(search, chain, chain.pieces[i]);
+    if (!call || (last && !search.isBefore(last, call))) continue;
+    auto between = std::span(chain.pieces).subspan(done, i - done);
+    bool areKnown = std::ranges::all_of(between, [&](const Piece& piece) {
+      Id<IrNode> user = chain.userOf(piece);
+      return search.isBefore(user, call) || isKnownBefore(search, piece.value, call, user);
+    });
+    if (!areKnown) continue;
+    if (chain.sum && !chain.variable && !chain.place) {
+      IrProgram& program = search.state.program;
+      chain.variable = addIrLocal(program, writer.function, stringType, {});
+      Id<IrLocal> empty = addIrLocal(program, writer.function, stringType, {});
+      writer.add(call,
+                 {.kind = IrNodeKind::Constant,
+                  .destination = empty,
+                  .type = stringType,
+                  .string = internIrString(program, Text())},
+                 {});
+      writer.add(call, {.kind = IrNodeKind::Copy, .destination = chain.variable}, {empty});
+    }
+    for (const Piece& piece : between) {
+      if (!piece.append || !search.isBefore(piece.append, call)) writer.append(chain, piece, call);
+    }
+    callForm(writer, chain, chain.pieces[i], call);
+    done = i + 1;
+    last = call;
+  }
+  return done;
+}
+
+/// Appends the other parts where the sum was made.
+void appendRest(CallWriter& writer, const PieceChain& chain, size_t done) {
+  for (size_t i = done; i < chain.pieces.size(); i++) {
+    writer.append(chain, chain.pieces[i], chain.sum);
+  }
+  writer.removed.add(chain.sum);
+}
+
+/// A sum of texts of which some come from calls grows in a variable of its own.
+void rewriteSum(CallWriter& writer, Id<IrNode> sum) {
+  PieceChain chain{.sum = sum};
+  for (Id<IrLocal> part : irOperands(writer.search.state.program, sum)) {
+    chain.pieces.push_back({part});
+  }
+  size_t done = appendCalls(writer, chain);
+  if (done == 0) return;
+  appendRest(writer, chain, done);
+  Id<IrLocal> result = writer.search.node(sum).destination;
+  writer.add(sum, {.kind = IrNodeKind::Copy, .destination = result}, {chain.variable});
+  writer.add(sum, {.kind = IrNodeKind::Default, .destination = chain.variable}, {});
+}
+
+/// Whether the node makes a text of others, of a number or of a character.
+bool isPutTogetherBy(const TextSearch& search, Id<IrNode> id) {
+  return id && (search.isSum(id) || isShownDirectly(search, id));
+}
+
+/// Appends the parts of a text that is only made to be appended. Nothing may happen to the target
+/// between `behind` and the append.
+bool appendParts(CallWriter& writer, const PieceChain& target, const Piece& piece,
+                 Id<IrNode> behind) {
+  const TextSearch& search = writer.search;
+  Id<IrNode> sum = search.definitionOf(piece.value);
+  if (!isPutTogetherBy(search, sum) || !search.isBefore(sum, piece.append) ||
+      search.state.nodePosition[sum] <= target.start || (behind && !search.isBefore(behind, sum))) {
+    return false;
+  }
+  Id<IrNode> release = findOnlyRelease(search, piece.value, piece.append);
+  if (!release) return false;
+  PieceChain chain{.variable = target.variable,
+                   .place = target.place,
+                   .start = behind ? search.state.nodePosition[behind] : target.start,
+                   .sum = sum};
+  for (Id<IrLocal> part : irOperands(search.state.program, sum)) chain.pieces.push_back({part});
+  appendRest(writer, chain, appendCalls(writer, chain));
+  writer.removed.add(piece.append);
+  writer.removed.add(release);
+  return true;
+}
+
+void rewriteChain(CallWriter& writer, PieceChain& chain) {
+  Id<IrNode> last;  // that was done
+  std::vector<Piece> pieces = std::exchange(chain.pieces, {});
+  auto finish = [&] {
+    appendCalls(writer, chain);
+    chain.pieces.clear();
+  };
+  for (const Piece& piece : pieces) {
+    if (appendParts(writer, chain, piece, last)) {
+      finish();
+      chain.start = writer.search.state.nodePosition[piece.append];
+    } else {
+      chain.pieces.push_back(piece);
+    }
+    last = piece.append;
+  }
+  finish();
+}
+
+// --- Texts that nobody else knows ---
+
+/// Whether the node, a copy, is followed by another value for the variable before anything is
+/// called.
+bool isMovedOut(const TextSearch& search, Id<IrNode> copy, Id<IrLocal> variable) {
+  constexpr size_t maximumDistance = 8;
+  std::span<const Id<IrNode>> nodes = irBlockNodes(
+      search.state.program, search.state.currentFunction, search.state.nodeBlock[copy]);
+  nodes = nodes.subspan(size_t(search.state.nodePosition[copy]) + 1);
+  for (Id<IrNode> id : nodes.first(std::min(nodes.size(), maximumDistance))) {
+    if (search.node(id).destination == variable) return true;
+    if (search.node(id).kind == IrNodeKind::Call) return false;
+  }
+  return false;
+}
+
+/// Whether no function that is called can come to the text in the variable, but by a reference of
+/// its own.
+bool isPrivateText(const TextSearch& search, Id<IrLocal> variable) {
+  const IrProgram& program = search.state.program;
+  return std::ranges::all_of(search.usesOf(variable), [&](Id<IrNode> use) {
+    const IrNode& node = search.node(use);
+    switch (node.kind) {
+      case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
+      case IrNodeKind::Copy: return isMovedOut(search, use, variable);
+      case IrNodeKind::CopyRetain:
+      case IrNodeKind::Release:
+      case IrNodeKind::Compare: return true;
+      case IrNodeKind::Return: return true;
+      case IrNodeKind::Builtin:
+        if (operationFacts(node.builtin).keepsCounts) return false;
+        [[fallthrough]];
+      case IrNodeKind::Call: {
+        // What comes back has a reference of its own.
+        std::span<const Id<IrLocal>> operands = irOperands(program, use);
+        for (size_t i = 0; i < operands.size(); i++) {
+          if (operands[i] == variable && takesOperand(program, node, i)) return false;
+        }
+        return true;
+      }
+      default: return false;
+    }
+  });
+}
+
+/// Finds what the blocks of a function append to its own texts.
+struct ChainSearch {
+  CallWriter& writer;
+  Id<IrLocal> place{};                      // of the caller's text, in a second form
+  Map<Id<IrLocal>, bool> privateTexts{};    // by variable
+  Map<Id<IrLocal>, PieceChain> chains{};    // by variable or place
+  Map<Id<IrLocal>, int32_t> lastTouches{};  // of this block
+
+  /// The variable or place that the local is the address of.
+  Id<IrLocal> targetOf(Id<IrLocal> address) {
+    const TextSearch& search = writer.search;
+    if (place && address == place) return place;
+    Id<IrNode> definition = search.definitionOf(address);
+    if (!definition) return {};
+    IrNodeKind kind = search.node(definition).kind;
+    if (kind == IrNodeKind::Copy && place && search.operand(definition, 0) == place) return place;
+    if (kind != IrNodeKind::LocalAddress) return {};
+    Id<IrLocal> variable = search.operand(definition, 0);
+    return isPrivate(variable) ? variable : Id<IrLocal>{};
+  }
+  bool isPrivate(Id<IrLocal> variable) {
+    if (isParameter(writer.search.state, variable) ||
+        currentLocalType(writer.search.state, variable) != stringType) {
+      return false;
+    }
+    if (const bool* known = privateTexts.find(variable)) return *known;
+    bool result = isPrivateText(writer.search, variable);
+    privateTexts.add(variable, result);
+    return result;
+  }
+  void close(Id<IrLocal> target, int32_t position) {
+    lastTouches[target] = position;
+    if (PieceChain* chain = chains.find(target)) {
+      rewriteChain(writer, *chain);
+      chains.remove(target);
+    }
+  }
+  /// Whether the node appends to one of these texts, and nothing else has to do with it.
+  bool noteAppend(Id<IrNode> id) {
+    const TextSearch& search = writer.search;
+    if (!search.isAppend(id)) return false;
+    Id<IrLocal> target = targetOf(search.operand(id, 0));
+    Id<IrLocal> value = search.operand(id, 1);
+    if (!target || value == target) return false;
+    PieceChain* chain = chains.find(target);
+    if (chain == nullptr) {
+      const int32_t* touch = lastTouches.find(target);
+      PieceChain opened{.start = touch == nullptr ? -1 : *touch};
+      (target == place ? opened.place : opened.variable) = target;
+      chains.add(target, opened);
+      chain = chains.find(target);
+    }
+    chain->pieces.push_back({value, id});
+    return true;
+  }
+  void searchBlock(const std::vector<Id<IrNode>>& nodes) {
+    const TextSearch& search = writer.search;
+    chains = {};
+    lastTouches = {};
+    for (Id<IrNode> id : nodes) {
+      int32_t position = search.state.nodePosition[id];
+      const IrNode& node = search.node(id);
+      if (search.isSum(id)) sums.push_back(id);
+      if (node.kind == IrNodeKind::LocalAddress || noteAppend(id)) continue;
+      if (node.destination) close(node.destination, position);
+      for (Id<IrLocal> operand : irOperands(search.state.program, id)) close(operand, position);
+    }
+    std::vector<Id<IrLocal>> open;
+    for (const auto& chain : chains) open.push_back(chain.key);
+    for (Id<IrLocal> target : open) close(target, int32_t(nodes.size()));
+  }
+  std::vector<Id<IrNode>> sums{};
+};
+
+void rewriteCalls(TextSearch& search, Id<IrFunction> function) {
+  IrProgram& program = search.state.program;
+  openFunction(search, function);
+  CallWriter writer{search, function};
+  const Id<IrLocal>* place = search.places.find(function);
+  ChainSearch chains{writer, place == nullptr ? Id<IrLocal>{} : *place};
+  for (Id<IrBlock> block : std::vector(program.functions[function].blocks)) {
+    chains.searchBlock(program.blocks[block].nodes);
+  }
+  for (Id<IrNode> sum : chains.sums) {
+    if (!writer.removed.contains(sum)) rewriteSum(writer, sum);
+  }
+  if (writer.removed.empty()) return;
+  for (Id<IrBlock> block : program.functions[function].blocks) {
+    std::vector<Id<IrNode>> nodes;
+    for (Id<IrNode> node : program.blocks[block].nodes) {
+      if (const std::vector<Id<IrNode>>* before = writer.inserted.find(node)) {
+        nodes.insert(nodes.end(), before->begin(), before->end());
+      }
+      if (!writer.removed.contains(node)) nodes.push_back(node);
+    }
+    program.blocks[block].nodes = std::move(nodes);
+  }
+}
+
+}  // namespace
+
+void appendResults(ReferenceState& state) {
+  TextSearch search{state};
+  declareForms(search);
+  if (search.forms.empty()) return;
+  for (const auto& form : search.forms) writeForm(search, form.key, form.value);
+  for (Id<IrFunction> function : search.callers) rewriteCalls(search, function);
+  for (const auto& form : search.places) rewriteCalls(search, form.key);
+}
+
+}  // namespace rung

@@ -1,0 +1,397 @@
+#include <algorithm>
+#include <array>
+#include <optional>
+
+#include "lir/symbol_names.h"
+#include "liropt/passes.h"
+#include "support/arithmetic.h"
+#include "support/hash.h"
+
+// What "match" and chains of "if" ask of a letter or another small number: each value leads to one
+// of two places, or to one place with some constant. A table says which, in one step and without
+// jumps that no processor can foresee.
+namespace rung {
+namespace {
+
+constexpr size_t fewestTests = 4;
+constexpr size_t mostBlocks = 64;
+constexpr size_t mostNodes = 8;  // of a block besides its end
+constexpr uint64_t largestTable = 256;
+
+/// Asks whether `root + added` compares to `constant`, as numbers of `bits`.
+struct RootTest {
+  Id<LirNode> root{};
+  LirCompareCode code{};
+  int64_t added = 0;
+  int64_t constant = 0;
+  int bits = 0;
+};
+
+/// Tests of one value that lead to each other, from the first one on.
+struct TestRegion {
+  Id<LirNode> root{};
+  std::vector<Id<LirBlock>> blocks;
+  Map<Id<LirBlock>, std::optional<RootTest>> tests;  // none: the block only leads on
+  size_t testCount = 0;
+};
+
+/// Where control leaves a region.
+struct WayOut {
+  Id<LirBlock> from{};
+  Id<LirBlock> target{};
+};
+
+/// Which way each value of the root takes: `ways` has those from `first` on.
+struct ChoiceTable {
+  uint64_t first = 0;
+  std::vector<uint8_t> ways;  // of `outs`
+  bool coversAll = false;     // else the last one is for all other values
+  std::vector<WayOut> outs;
+};
+
+std::optional<RootTest> matchTest(const LirOptimizer& optimizer, Id<LirNode> condition) {
+  const LirNode& compare = nodeAt(optimizer, condition);
+  if (compare.kind != LirOpKind::IntCompare || !isIntConstant(optimizer, compare.b)) return {};
+  RootTest test{.root = compare.a,
+                .code = compareCode(compare),
+                .constant = nodeAt(optimizer, compare.b).immediate,
+                .bits = bitsOf(nodeAt(optimizer, compare.a).type)};
+  const LirNode& sum = nodeAt(optimizer, test.root);
+  if (sum.type == LirValueType::Pointer) return {};
+  if (sum.kind == LirOpKind::Add && isIntConstant(optimizer, sum.b)) {
+    test.added = nodeAt(optimizer, sum.b).immediate;
+    test.root = sum.a;
+  }
+  const LirNode& extended = nodeAt(optimizer, test.root);
+  if (extended.kind == LirOpKind::ZeroExtend) test.root = extended.a;
+  return test;
+}
+
+bool holds(const RootTest& test, uint64_t value) {
+  return compareNumbers(test.code, int64_t(value + uint64_t(test.added)), test.constant, test.bits);
+}
+
+/// The least values from which on the answer of the test may differ from the one for the value
+/// before.
+std::array<uint64_t, 3> changesOf(const RootTest& test) {
+  auto constant = uint64_t(test.constant);
+  uint64_t least = isSignedCompare(test.code) ? uint64_t(1) << (test.bits - 1) : 0;
+  std::array<uint64_t, 3> changes{constant, constant + 1, least};
+  for (uint64_t& change : changes) {
+    change = truncateUnsigned(change - uint64_t(test.added), test.bits);
+  }
+  return changes;
+}
+
+/// Whether all that the block does besides its end can happen at any time, and quickly.
+bool onlyComputes(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  return !nodes.empty() && nodes.size() <= mostNodes + 1 &&
+         std::all_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> id) {
+           switch (nodeAt(optimizer, id).kind) {
+             case LirOpKind::IntConstant:
+             case LirOpKind::Add:
+             case LirOpKind::Subtract:
+             case LirOpKind::IntCompare:
+             case LirOpKind::Truncate:
+             case LirOpKind::ZeroExtend: return true;
+             default: return false;
+           }
+         });
+}
+
+/// Adds the block when it only tests the root or leads on.
+bool addToRegion(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock> block) {
+  const std::vector<int>& sources =
+      optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
+  bool isInside = std::ranges::all_of(sources, [&](int source) {
+    return region.tests.contains(optimizer.graph.blocks[size_t(source)]);
+  });
+  if (!isInside || region.blocks.size() == mostBlocks || !onlyComputes(optimizer, block)) {
+    return false;
+  }
+  std::optional<RootTest> test;
+  if (Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch)) {
+    test = matchTest(optimizer, nodeAt(optimizer, choice).a);
+    if (!test || test->root != region.root) return false;
+  } else if (!terminatorOf(optimizer, block, LirOpKind::Branch)) {
+    return false;
+  }
+  region.tests.add(block, test);
+  region.blocks.push_back(block);
+  region.testCount += test.has_value();
+  return true;
+}
+
+std::optional<TestRegion> findRegion(const LirOptimizer& optimizer, Id<LirBlock> head) {
+  Id<LirNode> choice = terminatorOf(optimizer, head, LirOpKind::ConditionalBranch);
+  if (!choice) return {};
+  std::optional<RootTest> first = matchTest(optimizer, nodeAt(optimizer, choice).a);
+  if (!first) return {};
+  TestRegion region{.root = first->root, .blocks = {head}, .testCount = 1};
+  region.tests.add(head, first);
+  for (size_t i = 0; i < region.blocks.size(); i++) {
+    const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, region.blocks[i]));
+    for (Id<LirBlock> next : lirSuccessors(optimizer.module, end)) {
+      if (!region.tests.contains(next)) addToRegion(optimizer, region, next);
+    }
+  }
+  return region.testCount >= fewestTests ? std::optional(std::move(region)) : std::nullopt;
+}
+
+WayOut followValue(const LirOptimizer& optimizer, const TestRegion& region, uint64_t value) {
+  Id<LirBlock> block = region.blocks[0];
+  while (true) {
+    const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, block));
+    const std::optional<RootTest>& test = *region.tests.find(block);
+    Id<LirBlock> next = !test || holds(*test, value) ? end.target : end.falseTarget;
+    if (next == region.blocks[0] || !region.tests.contains(next)) return {block, next};
+    block = next;
+  }
+}
+
+Id<LirNode> phiValue(const LirOptimizer& optimizer, Id<LirNode> phi, const WayOut& way) {
+  return lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), way.from);
+}
+
+bool isSameWay(const LirOptimizer& optimizer, const WayOut& a, const WayOut& b) {
+  return a.target == b.target &&
+         std::ranges::all_of(lirBlockPhis(optimizer.module, a.target), [&](Id<LirNode> phi) {
+           return phiValue(optimizer, phi, a) == phiValue(optimizer, phi, b);
+         });
+}
+
+std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestRegion& region) {
+  int bits = bitsOf(nodeAt(optimizer, region.root).type);
+  uint64_t greatest = truncateUnsigned(~uint64_t(0), bits);
+  std::vector<uint64_t> starts{0};
+  for (const auto& [block, test] : region.tests) {
+    if (!test) continue;
+    for (uint64_t change : changesOf(*test)) {
+      bool isReal =
+          change > 0 && change <= greatest && holds(*test, change) != holds(*test, change - 1);
+      if (isReal) starts.push_back(change);
+    }
+  }
+  std::ranges::sort(starts);
+  starts.erase(std::unique(starts.begin(), starts.end()), starts.end());
+  if (starts.size() < 2 || starts.back() - starts[1] >= largestTable) return {};
+  ChoiceTable table;
+  std::vector<uint8_t> ways;
+  for (uint64_t start : starts) {
+    WayOut out = followValue(optimizer, region, start);
+    auto known = std::ranges::find_if(
+        table.outs, [&](const WayOut& other) { return isSameWay(optimizer, out, other); });
+    ways.push_back(uint8_t(known - table.outs.begin()));
+    if (known == table.outs.end()) table.outs.push_back(out);
+  }
+  table.coversAll = greatest < largestTable;
+  if (!table.coversAll && ways.front() == ways.back()) table.first = starts[1];
+  uint64_t end = table.coversAll ? greatest + 1 : starts.back() + 1;
+  if (end - table.first > largestTable) return {};
+  size_t at = 0;
+  for (uint64_t value = table.first; value < end; value++) {
+    while (at + 1 < starts.size() && starts[at + 1] <= value) at++;
+    table.ways.push_back(ways[at]);
+  }
+  return table;
+}
+
+/// A number for each way out.
+using WayNumbers = std::vector<int64_t>;
+
+/// What `valueOf` finds for the ways; none unless these are constants that fit into a byte.
+template <typename ValueOf>
+std::optional<WayNumbers> constantsOf(const LirOptimizer& optimizer,
+                                      const std::vector<WayOut>& outs, ValueOf valueOf) {
+  WayNumbers numbers;
+  for (const WayOut& out : outs) {
+    Id<LirNode> value = valueOf(out);
+    if (!isIntConstant(optimizer, value)) return {};
+    numbers.push_back(nodeAt(optimizer, value).immediate);
+    if (numbers.back() < 0 || numbers.back() > UINT8_MAX) return {};
+  }
+  return numbers;
+}
+
+/// Puts the number of the way that the root takes behind what the block does.
+class TableReader {
+ public:
+  TableReader(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> root,
+              const ChoiceTable& table)
+      : optimizer_(optimizer), block_(block), table_(table) {
+    index_ = root;
+    if (bitsOf(nodeAt(optimizer, root).type) < 64) {
+      index_ = append(LirOpKind::ZeroExtend, LirValueType::Int64, root);
+    }
+    if (table.first != 0) {
+      Id<LirNode> distance = makeIntConstant(optimizer, LirValueType::Int64, -int64_t(table.first));
+      index_ = append(LirOpKind::Add, LirValueType::Int64, index_, distance);
+    }
+    if (table.coversAll) return;
+    Id<LirNode> last =
+        makeIntConstant(optimizer, LirValueType::Int64, int64_t(table.ways.size()) - 1);
+    Id<LirNode> isBelow = newCompare(optimizer, LirCompareCode::UnsignedLess, index_, last);
+    insertBeforeTerminator(optimizer, block, std::array{isBelow});
+    index_ = append(LirOpKind::Select, LirValueType::Int64, isBelow, index_);
+    nodeAt(optimizer, index_).c = last;
+  }
+
+  Id<LirNode> read(const WayNumbers& numbers, LirValueType type) {
+    Bytes bytes;
+    for (uint8_t way : table_.ways) bytes.push_back(uint8_t(numbers[way]));
+    LowIrModule& module = optimizer_.module;
+    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    Text name(joinTexts(choiceTablePrefix, hashFnv1a(hashOffsetBasis, text)));
+    Id<LirSymbol> symbol = lirFindSymbol(module, name);
+    if (!symbol) symbol = module.globals[lirNewGlobal(module, name, bytes, 0, 1, true)].symbol;
+    Id<LirNode> start = append(LirOpKind::SymbolAddress, LirValueType::Pointer);
+    nodeAt(optimizer_, start).symbol = symbol;
+    Id<LirNode> place = append(LirOpKind::Offset, LirValueType::Pointer, start, index_);
+    Id<LirNode> number = append(LirOpKind::Load, LirValueType::Int8, place);
+    nodeAt(optimizer_, number).immediate = std::ranges::max(numbers) <= 1;
+    return type == LirValueType::Int8 ? number : append(LirOpKind::ZeroExtend, type, number);
+  }
+
+ private:
+  Id<LirNode> append(LirOpKind kind, LirValueType type, Id<LirNode> a = {}, Id<LirNode> b = {}) {
+    Id<LirNode> node = lirAppendNode(optimizer_.module, kind, type, a, b);
+    growNodeTables(optimizer_);
+    insertBeforeTerminator(optimizer_, block_, std::array{node});
+    return node;
+  }
+
+  LirOptimizer& optimizer_;
+  Id<LirBlock> block_{};
+  const ChoiceTable& table_;
+  Id<LirNode> index_{};
+};
+
+/// What others take from the tests stays in the first block.
+void gatherNodes(LirOptimizer& optimizer, const TestRegion& region) {
+  for (size_t i = 1; i < region.blocks.size(); i++) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, region.blocks[i]);
+    std::vector<Id<LirNode>> moved(nodes.begin(), nodes.end() - 1);
+    nodes.erase(nodes.begin(), nodes.end() - 1);
+    insertBeforeTerminator(optimizer, region.blocks[0], moved);
+  }
+}
+
+void leaveBy(LirOptimizer& optimizer, Id<LirBlock> head, Id<LirNode> end,
+             std::initializer_list<Id<LirBlock>> added) {
+  for (Id<LirBlock> target :
+       lirSuccessors(optimizer.module, nodeAt(optimizer, blockTerminator(optimizer, head)))) {
+    dropPhiIncoming(optimizer, target, head);
+  }
+  nodesOf(optimizer, head).back() = end;
+  addBlocks(optimizer, added);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+}
+
+/// Leads to the one block behind all tests, whose phis take their constants from tables.
+bool chooseConstants(LirOptimizer& optimizer, const TestRegion& region, const ChoiceTable& table) {
+  Id<LirBlock> target = table.outs[0].target;
+  std::span<const Id<LirNode>> span = lirBlockPhis(optimizer.module, target);
+  std::vector<Id<LirNode>> phis(span.begin(), span.end());
+  std::vector<std::optional<WayNumbers>> numbers;
+  for (Id<LirNode> phi : phis) {
+    bool isSame = std::ranges::all_of(table.outs, [&](const WayOut& out) {
+      return phiValue(optimizer, phi, out) == phiValue(optimizer, phi, table.outs[0]);
+    });
+    numbers.push_back(isSame ? std::nullopt
+                             : constantsOf(optimizer, table.outs, [&](const WayOut& out) {
+                                 return phiValue(optimizer, phi, out);
+                               }));
+    if (!isSame && !numbers.back()) return false;
+  }
+  if (std::ranges::count_if(numbers, [](const auto& own) { return own.has_value(); }) > 2) {
+    return false;
+  }
+  Id<LirBlock> head = region.blocks[0];
+  gatherNodes(optimizer, region);
+  TableReader reader(optimizer, head, region.root, table);
+  Id<LirBlock> between = newForwardingBlock(optimizer, target);
+  for (size_t i = 0; i < phis.size(); i++) {
+    Id<LirNode> value = numbers[i] ? reader.read(*numbers[i], nodeAt(optimizer, phis[i]).type)
+                                   : phiValue(optimizer, phis[i], table.outs[0]);
+    addPhiIncoming(optimizer, phis[i], between, value);
+  }
+  leaveBy(optimizer, head, newBranch(optimizer, between), {between});
+  return true;
+}
+
+/// What the function returns behind the way; none when it does more first.
+Id<LirNode> returnedBehind(const LirOptimizer& optimizer, const WayOut& out) {
+  Id<LirNode> end = terminatorOf(optimizer, out.target, LirOpKind::Return);
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[out.target].nodes;
+  bool onlyReturns =
+      end && std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> id) {
+        return nodeAt(optimizer, id).kind == LirOpKind::Phi || isIntConstant(optimizer, id);
+      });
+  if (!onlyReturns) return {};
+  Id<LirNode> value = nodeAt(optimizer, end).a;
+  bool isOwnPhi = value && nodeAt(optimizer, value).kind == LirOpKind::Phi &&
+                  std::ranges::find(nodes, value) != nodes.end();
+  return isOwnPhi ? phiValue(optimizer, value, out) : value;
+}
+
+/// Returns a constant from a table.
+bool returnConstant(LirOptimizer& optimizer, const TestRegion& region, const ChoiceTable& table) {
+  std::optional<WayNumbers> numbers = constantsOf(
+      optimizer, table.outs, [&](const WayOut& out) { return returnedBehind(optimizer, out); });
+  if (!numbers) return false;
+  Id<LirBlock> head = region.blocks[0];
+  gatherNodes(optimizer, region);
+  Id<LirNode> end =
+      copyNode(optimizer, terminatorOf(optimizer, table.outs[0].target, LirOpKind::Return));
+  LirValueType type = optimizer.module.functions[optimizer.function].resultType;
+  nodeAt(optimizer, end).a = TableReader(optimizer, head, region.root, table).read(*numbers, type);
+  leaveBy(optimizer, head, end, {});
+  return true;
+}
+
+/// Branches once.
+void chooseBlock(LirOptimizer& optimizer, const TestRegion& region, const ChoiceTable& table) {
+  Id<LirBlock> head = region.blocks[0];
+  gatherNodes(optimizer, region);
+  Id<LirNode> isSecond =
+      TableReader(optimizer, head, region.root, table).read({0, 1}, LirValueType::Int8);
+  std::array<Id<LirBlock>, 2> between;
+  for (size_t i = 0; i < 2; i++) {
+    const WayOut& out = table.outs[i];
+    between[i] = newForwardingBlock(optimizer, out.target);
+    addPhiIncomingLike(optimizer, out.target, out.from, between[i]);
+  }
+  leaveBy(optimizer, head, newChoice(optimizer, isSecond, between[1], between[0]),
+          {between[0], between[1]});
+}
+
+bool replaceTests(LirOptimizer& optimizer, Id<LirBlock> head) {
+  std::optional<TestRegion> region = findRegion(optimizer, head);
+  if (!region) return false;
+  std::optional<ChoiceTable> table = tabulate(optimizer, *region);
+  if (!table || table->outs.size() < 2) return false;
+  bool hasOneTarget = std::ranges::all_of(
+      table->outs, [&table](const WayOut& out) { return out.target == table->outs[0].target; });
+  if (hasOneTarget && chooseConstants(optimizer, *region, *table)) return true;
+  if (returnConstant(optimizer, *region, *table)) return true;
+  if (table->outs.size() != 2) return false;
+  chooseBlock(optimizer, *region, *table);
+  return true;
+}
+
+}  // namespace
+
+bool takeChoicesFromTables(LirOptimizer& optimizer) {
+  if (optimizer.module.functions[optimizer.function].isRare) return false;
+  buildBlockGraph(optimizer);
+  bool changed = false;
+  for (Id<LirBlock> block : std::vector(optimizer.graph.blocks)) {
+    if (optimizer.blockPosition[block] >= 0) changed |= replaceTests(optimizer, block);
+  }
+  if (changed) placeNewConstants(optimizer);
+  return changed;
+}
+
+}  // namespace rung
