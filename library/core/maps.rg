@@ -322,9 +322,10 @@ extend Runtime:
         if count < bound:
             self.keep_numbers(map, capacity)
             self.close_gaps(map)
-        # Most searches end at the first slot when three of four are free. Where the table does not fit
-        # into the caches, it had better be small.
-        self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
+        # The more slots are free, the more searches end at the first one. Where the table does not fit
+        # into the caches, it had better be small, and tiny maps may be many.
+        factor = 8 if capacity >= 0x40 and capacity <= 0x1000 else 4
+        self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else factor))
 
     # Notes the numbers of the entries, which are about to move, unless they follow one another, or no
     # loop needs them: while a loop goes through a map to which it may add, it holds the map, too.

@@ -127,6 +127,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
            {"Main_corners", "copy", 0, 0},
+           {"Picture_light", "slot", 31, 0},
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},

@@ -133,6 +133,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "rotateLoops", rotateLoops);
     runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   }
+  changed |= runPass(optimizer, "inlineSingleAppend", inlineSingleAppend, simplify);
   changed |= runAndMerge(optimizer, "shortenFlooredDivisions", shortenFlooredDivisions, simplify);
   changed |= runPass(optimizer, "shareDivisions", shareDivisions);
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);

@@ -265,7 +265,7 @@ void lowerReturn(CodegenState& state, const IrNode& node) {
   if (node.operands.empty() || isNoValue(state, type)) return lirReturn(module);
   Id<LirNode> slot = operandSlot(state, node, 0);
   if (valueClass(state, type) == ValueClass::Address) {
-    lirCopy(module, state.resultPointer, slot, typeSizeOf(state, type));
+    copyValue(state, state.resultPointer, slot, type);
     return lirReturn(module, state.resultPointer);
   }
   lirReturn(module, argumentValue(state, slot, type));
