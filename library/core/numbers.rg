@@ -38,6 +38,12 @@ extend Runtime:
             return letters << 8 | int(char("-")) | 10 - zeros << 56
         return letters | 9 - zeros << 56
 
+    # The same for a number below 100.
+    two_digits(value=int) -> int:
+        tens = value * 103 >> 10
+        pair = 0x3030 + tens + (value - tens * 10 << 8)
+        return pair | 2 << 56 if tens > 0 else pair >> 8 | 1 << 56
+
     # Numbers below 0 stand for those from 2^63 on.
     append_unsigned(builder=int, value=int):
         count = self.digit_count(value)

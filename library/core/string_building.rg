@@ -138,7 +138,7 @@ extend Runtime:
     append_digits(place=int, value=int, negative=bool):
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
-        letters = self.short_number(value, negative)
+        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
         if letters != 0 and self.has_room(object, size + 6):
             Memory.store_64(Memory.load_i64(object + TextObject.data) + size, letters & 0xffffffffffffff)
             Memory.store_64(object + TextObject.hash, 0)

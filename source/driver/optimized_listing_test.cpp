@@ -95,6 +95,8 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
+      // What goes from row to row by what stands in them asks for a copy of the rows.
+      {"matchers", {{"Automaton_run", "rt_flatten_rows", 0, 1}}},
       // The parts of all sums in a function take turns in one slot.
       {"strings",
        {{"Main_nested", "slot 64 align", 0, 0},
@@ -125,6 +127,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
            {"Main_corners", "copy", 0, 0},
+           {"Picture_light", "slot", 31, 0},
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},

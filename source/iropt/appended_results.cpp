@@ -583,14 +583,17 @@ bool isPrivateText(const TextSearch& search, Id<IrLocal> variable) {
       case IrNodeKind::CopyRetain:
       case IrNodeKind::Release:
       case IrNodeKind::Compare: return true;
-      case IrNodeKind::Builtin: {
+      case IrNodeKind::Return: return true;
+      case IrNodeKind::Builtin:
+        if (operationFacts(node.builtin).keepsCounts) return false;
+        [[fallthrough]];
+      case IrNodeKind::Call: {
+        // What comes back has a reference of its own.
         std::span<const Id<IrLocal>> operands = irOperands(program, use);
-        auto position = size_t(std::ranges::find(operands, variable) - operands.begin());
-        bool givesCounted =
-            node.destination && isRefCountedType(search.state.context,
-                                                 currentLocalType(search.state, node.destination));
-        return !givesCounted && !takesOperand(program, node, position) &&
-               !operationFacts(node.builtin).keepsCounts;
+        for (size_t i = 0; i < operands.size(); i++) {
+          if (operands[i] == variable && takesOperand(program, node, i)) return false;
+        }
+        return true;
       }
       default: return false;
     }

@@ -74,6 +74,19 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
          !optimizer.module.functions[callee].keepInUnit;
 }
 
+/// Whether `shortenAppends` may find loops that do little else than append to a text.
+bool mayKeepTexts(const LirOptimizer& optimizer) {
+  constexpr int maximumCalls = 8;
+  int calls = 0;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : optimizer.module.blocks[block].nodes) {
+      calls += isCall(nodeAt(optimizer, node).kind);
+      if (calls > maximumCalls) return false;
+    }
+  }
+  return true;
+}
+
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
@@ -83,6 +96,9 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                                                                              : INT64_MAX;
   if (facts.cost > mostHere && !isOnlyUse(optimizer, callee)) return false;
   if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
+  if (callee == optimizer.known.stringAppendChar && place.inLoop && mayKeepTexts(optimizer)) {
+    return false;
+  }
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;
@@ -612,6 +628,35 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
   bool changed = blocks.size() > before.size();
   setBlocks(optimizer, std::move(blocks));
   return changed;
+}
+
+bool inlineSingleAppend(LirOptimizer& optimizer) {
+  Id<LirFunction> append = optimizer.known.stringAppendChar;
+  if (!append || optimizer.facts[append].cost < 0 || !isOnlyUse(optimizer, append)) return false;
+  buildBlockGraph(optimizer);
+  std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
+  std::vector<Id<LirBlock>> blocks;
+  AddedParts parts;
+  for (size_t position = 0; position < inLoop.size(); position++) {
+    Id<LirBlock> block = optimizer.graph.blocks[position];
+    blocks.push_back(block);
+    if (inLoop[position] == 0) continue;
+    auto isAppend = [&](Id<LirNode> node) {
+      return calleeFunction(optimizer, node) == append && !nodeAt(optimizer, node).isSlowPath &&
+             callMatchesSignature(optimizer, node, append);
+    };
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    auto call = std::ranges::find_if(nodes, isAppend);
+    if (call == nodes.end()) continue;
+    inlineCall(optimizer, block, *call, append, optimizer.module.functions[append].blocks, parts);
+    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
+    parts.blocks.clear();
+  }
+  bool changed = blocks.size() > inLoop.size();
+  if (!changed) return false;
+  insertAtEntry(optimizer, parts.slots);
+  setBlocks(optimizer, std::move(blocks));
+  return true;
 }
 
 int countOwnCalls(LirOptimizer& optimizer) {

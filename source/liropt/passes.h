@@ -250,6 +250,9 @@ bool mergeEqualChoices(LirOptimizer& optimizer);
 enum class TextReads : uint8_t { InLoops, All };
 /// Reads each letter of a text once, and those of texts of one-byte letters without a call.
 bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
+/// Copies the function that appends a character to where its only call stands in a loop. Behind
+/// `shortenAppends`, which looks for such calls.
+bool inlineSingleAppend(LirOptimizer& optimizer);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);

@@ -16,6 +16,32 @@ Point:
         copy.x = self.x + dx
         return copy
 
+Tint:
+    public red = f32(0.0)
+    public green = f32(0.0)
+    public blue = f32(0.0)
+
+Picture:
+    tints = [Tint]
+
+    add(red=f32, green=f32):
+        tint = Tint()
+        tint.red = red
+        tint.green = green
+        tint.blue = red * green
+        self.tints.push(tint)
+
+    at(place=int) -> Tint:
+        return self.tints[place % length(self.tints)]
+
+    # The fields go from the list to the sum.
+    light(count=int) -> f32:
+        sum = f32(0.0)
+        for i in range(count):
+            tint = self.at(i)
+            sum += tint.red + self.at(i + 1).green * 2.0 - tint.blue
+        return sum
+
 # Too large to become single values.
 Vector:
     public x = 0.0
@@ -458,6 +484,10 @@ Main:
         return at
 
     init(args=[string]):
+        picture = Picture()
+        picture.add(0.5, 3.0)
+        picture.add(-2.0, 0.25)
+        print(picture.light(1), picture.light(4))
         print(Ranges.all())
         print(Ranges.kinds())
         for code in range(0, 9):
