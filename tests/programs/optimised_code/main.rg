@@ -518,6 +518,11 @@ Main:
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
+        squares = [int]
+        for i in range(30):
+            squares.push(i * i)
+        print(self.stepped(10, 15, 20, [0, -3, 5, -10, 9], squares), self.stepped(0, 29, 7, [0, 0], squares))
+        print(self.stepped(3, 4, 5, [-3, 24, 2], squares), self.stepped(-2, 1 << 62, 5, [int], squares))
         print(self.nearby(0, 0, [[int]]), self.corners_of([7, 5, 3, 2, 9]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
@@ -934,6 +939,13 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # One test for three lists behind each other; steps below 0 may lead into another one.
+    stepped(first=int, second=int, third=int, steps=[int], values=[int]) -> int:
+        sum = 0
+        for step in steps:
+            sum = sum * 3 + values[first + step] + values[second + step] - values[third + step]
+        return sum
 
     # One test for all places, but none for the last ones before something was printed.
     corners_of(values=[int]) -> int:
