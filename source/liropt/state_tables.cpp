@@ -170,6 +170,10 @@ bool rowsStay(TableLoop& loop) {
     for (Id<LirNode> load : {read.element, data, read.row, rows}) {
       accesses.push_back(accessOf(optimizer, nodeAt(optimizer, load)));
     }
+    MemoryAccess width = accessOf(optimizer, nodeAt(optimizer, data));
+    width.address.offset = ListObject::count;
+    width.type = LirValueType::Int64;
+    accesses.push_back(width);
   }
   auto isKnown = [&](Id<LirNode> list) {
     if (!list || loop.holds(list)) return false;

@@ -101,6 +101,17 @@ Automaton:
             state = next
         return sum
 
+    # Late, it makes a list shorter that may be one of the rows.
+    shorten(text=string, found=[int]) -> int:
+        state = 0
+        sum = 0
+        for letter in text:
+            state = self.ways[state][int(letter) % 2]
+            if sum > 4000 and length(found) > 2:
+                found.pop()
+            sum += state + length(self.ways[state])
+        return sum
+
 # Each level asks for the one below in front of its signs and behind each of them. A name goes on in
 # another text.
 Terms:
@@ -290,6 +301,8 @@ Main:
             print(automaton.run(text, [0, 0, 0]), automaton.run(text, automaton.ways[1]), automaton.ways[1])
             automaton.ways[0].push(1)
             print(automaton.run(text + text, [0, 0, 0]), automaton.run("ab", [0, 0, 0]), automaton.run("", [0]))
+        automaton.ways = [[1, 2, 0], [2, 0, 1], [0, 1, 2]]
+        print(automaton.shorten(text + text, [1, 2, 3]), automaton.shorten(text + text, automaton.ways[1]), automaton.ways)
         print(automaton.turn(1000, [[Step(5, 1), Step(6, 0)], [Step(7, 2), Step(8, 2)], [Step(9, 0), Step(2, 1)]]))
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))
