@@ -111,9 +111,10 @@ ListObject:
 
 # A copy of the rows of a list behind each other.
 FlatRows:
-    reads = 32768  # that have gone to the list so far
-    width = 32776  # of each row
-    size = 32784
+    shift = 0  # moves an index to the distance of its row
+    width = 8  # of each row
+    elements = 16
+    largest = 0x20000
     never = -0x4000000000000000
 
 MapObject:

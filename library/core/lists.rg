@@ -109,33 +109,34 @@ extend Runtime:
         if capacity > old:
             self.set_capacity(list, max(capacity if capacity <= 0x1000000 else 64, old * 2))
 
-    # A loop that goes from row to row by what stands in them asks for a copy of all rows. These stand in so large
-    # elements of the list, so far behind the start of each. Returns the bits by which an index moves to the left to
-    # give the distance of its row, or a number below 0: after so many more reads the loop asks again.
-    rt_flatten_rows(list=int, size=int, field=int, written=int, also_written=int, table=int) -> int:
+    # A loop that has gone from row to row so many times, by what stands in them, asks for a copy of all rows. These
+    # stand in elements of the list of this size, so far behind the start of each. The loop ends the block that it
+    # gets. A number below 0 says after how many more reads it asks again.
+    rt_flatten_rows(list=int, size=int, field=int, written=int, also_written=int, reads=int) -> int:
         count = Memory.load_i64(list + ListObject.count)
-        row = Memory.load_i64(list + ListObject.data) + field
-        first = Memory.load_i64(row)
-        width = 0 if first == 0 else Memory.load_i64(first + ListObject.count)
-        bits = 3
-        while 1 << bits < width * 8:
-            bits += 1
-        if width == 0 or count > FlatRows.reads >> bits or list == written or list == also_written:
+        start = Memory.load_i64(list + ListObject.data) + field
+        first = Memory.load_i64(start)
+        # Others than single numbers only look the same where the column is fixed.
+        width = 0 if first == 0 or self.element_size(first) != 8 else Memory.load_i64(first + ListObject.count)
+        shift = 3
+        while 1 << shift < width * 8:
+            shift += 1
+        if width == 0 or count > FlatRows.largest >> shift or list == written or list == also_written:
             return FlatRows.never
-        reads = Memory.load_i64(table + FlatRows.reads)
         wanted = count * (width / 8 + 8)
         if reads < wanted:
-            Memory.store_64(table + FlatRows.reads, wanted)
             return reads - wanted
-        Memory.store_64(table + FlatRows.width, width)
-        for _ in range(count):
-            list = Memory.load_i64(row)
-            if list == 0 or list == written or list == also_written or Memory.load_i64(list + ListObject.count) != width:
+        for i in range(count):
+            row = Memory.load_i64(start + i * size)
+            if row == 0 or row == written or row == also_written or Memory.load_i64(row + ListObject.count) != width:
                 return FlatRows.never
-            Memory.copy_memory(table, Memory.load_i64(list + ListObject.data), width * 8)
-            table += 1 << bits
-            row += size
-        return bits
+        rows = self.take_block(FlatRows.elements + (count << shift))
+        Memory.store_64(rows + FlatRows.shift, shift)
+        Memory.store_64(rows + FlatRows.width, width)
+        for i in range(count):
+            row = Memory.load_i64(start + i * size)
+            Memory.copy_memory(rows + FlatRows.elements + (i << shift), Memory.load_i64(row + ListObject.data), width * 8)
+        return rows
 
     rt_list_destroy(list=int):
         self.drop_elements(list)

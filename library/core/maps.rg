@@ -322,9 +322,10 @@ extend Runtime:
         if count < bound:
             self.keep_numbers(map, capacity)
             self.close_gaps(map)
-        # Most searches end at the first slot when three of four are free. Where the table does not fit
-        # into the caches, it had better be small.
-        self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else 4))
+        # The more slots are free, the more searches end at the first one. Where the table does not fit
+        # into the caches, it had better be small, and tiny maps may be many.
+        factor = 8 if capacity >= 0x40 and capacity <= 0x1000 else 4
+        self.rebuild_slots(map, capacity * (2 if capacity > 0x8000 else factor))
 
     # Notes the numbers of the entries, which are about to move, unless they follow one another, or no
     # loop needs them: while a loop goes through a map to which it may add, it holds the map, too.
@@ -362,14 +363,16 @@ extend Runtime:
     # them. Gaps move, too, and the next entry overwrites them: that is faster than a jump for each.
     move_down(map=int, begin=int, end=int, to=int) -> int:
         size = self.entry_size(map)
+        last = size - 8  # the offset of the last word, often the only one behind the first
         entries = Memory.load_i64(map + MapObject.entries)
         numbers = Memory.load_i64(map + MapObject.numbers)
         entry = entries + begin * size
         place = entries + to * size
         for i in range(begin, end):
             start = Memory.load_i64(entry)
+            Memory.store_64(place + last, Memory.load_i64(entry + last))
             Memory.store_64(place, start)
-            for offset in range(8, size, 8):
+            for offset in range(8, last, 8):
                 Memory.store_64(place + offset, Memory.load_i64(entry + offset))
             if numbers != 0:
                 Memory.store_64(numbers + to * 8, Memory.load_i64(numbers + i * 8))

@@ -113,7 +113,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
       node.kind == LirOpKind::Call && module.symbols[node.symbol].kind == LirSymbolKind::External;
   if (isJump) {
     if (node.kind == LirOpKind::CallIndirect) emitMove(emitter, x11, std::exchange(callee, x11));
-    emitEpilogue(generator);
+    if (hasFrame(generator, generator.currentBlock)) removeFrame(generator);
     generator.returnsByJump = true;
     return node.kind == LirOpKind::CallIndirect ? emitJumpRegister(emitter, callee)
                                                 : emitJumpSymbol(emitter, node.symbol);
@@ -162,9 +162,11 @@ void selectReturn(Arm64Generator& generator, const LirNode& node) {
   } else if (node.a) {
     loadReturnedValue(generator, node.a);
   }
-  if (generator.epilogue < 0 || hasShortEpilogue(generator)) {
+  if (!hasFrame(generator, generator.currentBlock)) {
+    emitReturn(emitter);
+  } else if (generator.epilogue < 0 || hasShortEpilogue(generator)) {
     generator.epilogue = emitter.position();
-    emitEpilogue(generator);
+    removeFrame(generator);
     emitReturn(emitter);
   } else {
     patchBranch(emitter, emitBranchPlaceholder(emitter), generator.epilogue);

@@ -75,30 +75,32 @@ bool needsFrameRecord(const LirNode& node) {
 /// What the shared plan leaves open.
 void planArm64Frame(Arm64Generator& generator) {
   generator.outgoingBytes = 0;
-  generator.hasFrame =
+  bool needsFrame =
       generator.frame.size > frameRecordBytes || generator.frame.usesPlatformConvention;
   int64_t size = 0;
-  bool usesRoutines = false;
+  bool mayBeLate = !needsStackCheck(generator) && generator.frame.size <= largestFrameUpdate;
   forEachNode(generator, [&](Id<LirNode> id) {
     const LirNode& node = generator.at(id);
-    usesRoutines |= !isCall(node.kind) && needsFrameRecord(node);
+    mayBeLate &= isCall(node.kind) || !needsFrameRecord(node);
     size += 1 + node.operands.count + node.blocks.count;
     if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) {
       size += std::min(node.immediate, arm64UnrolledBytes) / 32;
     }
-    generator.hasFrame |= needsFrameRecord(node);
+    needsFrame |= needsFrameRecord(node);
     if (isCall(node.kind)) {
       generator.outgoingBytes = std::max(generator.outgoingBytes, outgoingBytesOf(generator, node));
     }
     bool isOnStack = node.kind == LirOpKind::Parameter &&
                      generator.parameterPlaces[size_t(node.immediate)].reg < 0;
-    generator.hasFrame |= isOnStack && generator.locations[id].kind != LocationKind::None;
+    if (isOnStack && generator.locations[id].kind != LocationKind::None) {
+      needsFrame = true;
+      mayBeLate = false;
+    }
   });
-  generator.framesCalls = generator.hasFrame && !usesRoutines && !needsStackCheck(generator) &&
-                          generator.outgoingBytes == 0 &&
-                          generator.frame.size <= largestFrameUpdate &&
-                          needsFrameOnlyForCalls(generator);
-  if (generator.framesCalls) generator.hasFrame = false;
+  placeFrame(generator, mayBeLate && generator.outgoingBytes == 0);
+  if (!needsFrame) {
+    for (Id<LirBlock> block : generator.blocks()) generator.frames[block] = BlockFrame::None;
+  }
   generator.hasLongBranches = size > plainBranchNodes;
   generator.hasNearBranches = size <= nearBranchNodes;
 }
@@ -140,7 +142,7 @@ int64_t emitGrowthStub(Arm64Generator& generator) {
 void emitBlocks(Arm64Generator& generator) {
   emitBlocks(
       generator, generator.earlyReturn.isOnlyWay ? generator.earlyReturn.block : Id<LirBlock>{},
-      [&generator] { generator.lastAccess = {}; },
+      [&generator] { generator.lastAccess = {}; }, [&generator] { makeFrame(generator); },
       [&generator](Id<LirNode> node) { selectInstruction(generator, node); },
       [&generator] { emitTrap(generator.emitter); });
 }
@@ -203,14 +205,19 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
   int64_t resumeJump = hasStub ? emitGrowthStub(generator) : -1;
   defineHere(generator, id);
   generator.earlyReturn = {};
-  if (generator.hasFrame) emitEarlyTest(generator, emitCondBranchPlaceholder);
+  generator.currentBlock = generator.blocks()[0];
+  if (hasFrame(generator, generator.currentBlock))
+    emitEarlyTest(generator, emitCondBranchPlaceholder);
   emitPrologue(generator);
   emitBlocks(generator);
   if (emitEarlyReturn(generator, patchBranch)) emitReturn(emitter);
 
-  for (auto [position, target] : generator.branchFixups) {
-    patchBranch(emitter, position, offsetOf(generator, target));
-  }
+  settleBranches(
+      generator, [&](int64_t position, int64_t place) { patchBranch(emitter, position, place); },
+      [&](int64_t place) {
+        removeFrame(generator);
+        patchBranch(emitter, emitBranchPlaceholder(emitter), place);
+      });
   for (auto [field, table, target] : generator.tableFixups) {
     patchU32(emitter.object.code, field, uint32_t(offsetOf(generator, target) - table));
   }

@@ -67,8 +67,6 @@ struct Arm64Generator : FunctionPlan {
   // The current function.
   int64_t functionAlignment = 16;
   int32_t outgoingBytes = 0;  // of the arguments at the end of the frame
-  bool hasFrame = true;
-  bool framesCalls = false;      // there is none but around calls
   bool hasLongBranches = false;  // conditional branches may not reach everywhere
   bool hasNearBranches = false;  // even those that test a bit reach everywhere
   std::vector<Arm64TableFixup> tableFixups{};
@@ -116,12 +114,13 @@ int32_t stackBytesOf(std::span<const ArgumentPlace> places);
 Arm64Memory frameMemory(const Arm64Generator& generator, int32_t displacement);
 bool needsStackCheck(const Arm64Generator& generator);
 void emitPrologue(Arm64Generator& generator);
-/// Restores the registers of the caller; what follows is the return.
-void emitEpilogue(Arm64Generator& generator);
+void makeFrame(Arm64Generator& generator);
+/// Restores the registers of the caller.
+void removeFrame(Arm64Generator& generator);
 /// Makes room on the stack. Touches each new page in order, so that the system can put memory
 /// there. Changes x17.
 void emitFrameAllocation(Arm64Emitter& emitter, int32_t size);
-/// Around a call when `framesCalls`.
+/// Around a call where the function has no frame.
 void enterCallFrame(Arm64Generator& generator);
 void leaveCallFrame(Arm64Generator& generator);
 void loadThreadBlockAddress(Arm64Generator& generator, int reg);

@@ -155,26 +155,30 @@ bool needsStackCheck(const Arm64Generator& generator) {
 
 void emitPrologue(Arm64Generator& generator) {
   Arm64Emitter& emitter = generator.emitter;
-  int32_t size = generator.frame.size;
-  int32_t outgoing = generator.outgoingBytes;
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
-  if (generator.hasFrame && outgoing == 0 && size <= largestFrameUpdate) {
+  if (hasFrame(generator, generator.currentBlock)) makeFrame(generator);
+  placeParameters(generator);
+}
+
+void makeFrame(Arm64Generator& generator) {
+  Arm64Emitter& emitter = generator.emitter;
+  int32_t size = generator.frame.size;
+  int32_t outgoing = generator.outgoingBytes;
+  if (outgoing == 0 && size <= largestFrameUpdate) {
     emitUpdatingPair(emitter, Arm64Pair::StoreIntegers, Arm64Update::Before, x29, x30, sp, -size);
     emitMoveWithSp(emitter, x29, sp);
-  } else if (generator.hasFrame) {
+  } else {
     emitFrameAllocation(emitter, size);
     emitAddImmediate(emitter, x16, sp, outgoing);
     emitLoadStorePair(emitter, Arm64Pair::StoreIntegers, x29, x30, x16, 0);
     emitMove(emitter, x29, x16);
   }
   transferCalleeSaved(generator, true);
-  placeParameters(generator);
 }
 
-void emitEpilogue(Arm64Generator& generator) {
-  if (!generator.hasFrame) return;
+void removeFrame(Arm64Generator& generator) {
   Arm64Emitter& emitter = generator.emitter;
   int32_t outgoing = generator.outgoingBytes;
   int32_t rest = generator.frame.size - outgoing;
@@ -196,14 +200,14 @@ void emitParallelMoves(Arm64Emitter& emitter, std::vector<RegisterMove> moves, i
 }
 
 void enterCallFrame(Arm64Generator& generator) {
-  if (!generator.framesCalls) return;
+  if (hasFrame(generator, generator.currentBlock)) return;
   emitUpdatingPair(generator.emitter, Arm64Pair::StoreIntegers, Arm64Update::Before, x29, x30, sp,
                    -generator.frame.size);
   emitMoveWithSp(generator.emitter, x29, sp);
 }
 
 void leaveCallFrame(Arm64Generator& generator) {
-  if (!generator.framesCalls) return;
+  if (hasFrame(generator, generator.currentBlock)) return;
   emitUpdatingPair(generator.emitter, Arm64Pair::LoadIntegers, Arm64Update::After, x29, x30, sp,
                    generator.frame.size);
 }

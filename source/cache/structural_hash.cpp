@@ -233,7 +233,7 @@ void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher) {
                                 signatures, functions, globals, externals, symbols, symbolOfName,
                                 stringObjects, libraries, exports, namePairs, fixedDataExports,
                                 dispatches, dispatchTables, compactCalls, compactCallTarget,
-                                stackChecks, noStackCheck, threadBlock, usesThreads,
+                                isCalledAtEnd, stackChecks, noStackCheck, threadBlock, usesThreads,
                                 mainThreadBlock, threadLookup, platformThreadPointer,
                                 x64PlatformThreadPointer, threadEntryFunction, fiberMainFunction,
                                 segmentAllocFunction, stackOverflowFunction, cloneStartRoutine,
@@ -242,7 +242,7 @@ void hashModuleSettings(const LowIrModule& module, StructuralHasher& hasher) {
                                 fromSystemStackRoutine, suspendFunction, unwindBlock,
                                 unwindPushFunction, unwindPopFunction, unwindPeekFunction,
                                 currentFunction, currentBlock] = module;
-  for (bool flag : {compactCalls, stackChecks, usesThreads, platformThreadPointer,
+  for (bool flag : {compactCalls, isCalledAtEnd, stackChecks, usesThreads, platformThreadPointer,
                     x64PlatformThreadPointer, fixedDataExports}) {
     mixValue(hasher, flag);
   }

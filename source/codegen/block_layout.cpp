@@ -1,5 +1,6 @@
 #include "codegen/block_layout.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace rung {
@@ -74,6 +75,62 @@ bool isBetterNext(const LayoutState& state, int block, int successor, int next) 
          isForEqualLetters(state, block, next);
 }
 
+/// A way behind a branch that only gives constants to phis, and the other one, which gets to these
+/// phis later.
+struct ConstantWay {
+  int way = -1;  // none
+  int other = -1;
+  int join = -1;
+};
+
+/// Whether control can come to the target within a few branches, and no more often than to the
+/// first block.
+bool leadsTo(const LayoutState& state, int block, int target, int steps = 3) {
+  if (block == target) return true;
+  const FunctionShape& shape = state.shape;
+  return steps > 0 && !state.isPlaced[size_t(block)] &&
+         std::ranges::any_of(shape.successors[size_t(block)], [&](int successor) {
+           return shape.loopDepth[size_t(successor)] == shape.loopDepth[size_t(target)] &&
+                  leadsTo(state, successor, target, steps - 1);
+         });
+}
+
+bool givesConstants(const LayoutState& state, int way, int join) {
+  constexpr int maximumConstants = 2;
+  const LowIrModule& module = state.module;
+  int constants = 0;
+  for (Id<LirNode> phi : lirBlockPhis(module, state.blocks[size_t(join)])) {
+    Id<LirNode> value = lirPhiValueFor(module, module.nodes[phi], state.blocks[size_t(way)]);
+    LirOpKind kind = module.nodes[value].kind;
+    if (kind == LirOpKind::FloatConstant) return false;
+    constants += kind == LirOpKind::IntConstant;
+  }
+  return constants > 0 && constants <= maximumConstants;
+}
+
+ConstantWay findConstantWay(const LayoutState& state, int block) {
+  const FunctionShape& shape = state.shape;
+  const std::vector<int>& ways = shape.successors[size_t(block)];
+  if (ways.size() != 2 || ways[0] == ways[1]) return {};
+  for (int i : {0, 1}) {
+    int way = ways[size_t(i)];
+    int other = ways[size_t(1 - i)];
+    const std::vector<Id<LirNode>>& nodes = state.module.blocks[state.blocks[size_t(way)]].nodes;
+    if (nodes.size() != 1 || state.entries[size_t(way)] != 1 || state.isPlaced[size_t(way)] ||
+        shape.successors[size_t(way)].size() != 1 ||
+        shape.rarity[size_t(way)] != shape.rarity[size_t(other)] ||
+        shape.loopDepth[size_t(way)] != shape.loopDepth[size_t(other)]) {
+      continue;
+    }
+    int join = shape.successors[size_t(way)][0];
+    if (!state.isPlaced[size_t(join)] && other != join && leadsTo(state, other, join) &&
+        givesConstants(state, way, join)) {
+      return {way, other, join};
+    }
+  }
+  return {};
+}
+
 /// The successor in the most loops, and of these one that runs often; the others have to wait. -1
 /// when there is none.
 int chooseNext(LayoutState& state, int block) {
@@ -97,7 +154,16 @@ int chooseNext(LayoutState& state, int block) {
 void placeFrom(LayoutState& state, int block) {
   while (block >= 0 && !std::exchange(state.isPlaced[size_t(block)], uint8_t(1))) {
     state.order.push_back(block);
-    block = chooseNext(state, block);
+    ConstantWay constant = findConstantWay(state, block);
+    if (constant.way < 0) {
+      block = chooseNext(state, block);
+      continue;
+    }
+    // The constants move before the branch, so that the way takes no place of its own.
+    state.order.push_back(constant.way);
+    state.isPlaced[size_t(constant.way)] = 1;
+    state.waiting.push_back(constant.join);
+    block = constant.other;
   }
 }
 
@@ -113,6 +179,7 @@ FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& orde
     result.quietDepth.push_back(shape.quietDepth[size_t(block)]);
     result.isInnermostHeader.push_back(shape.isInnermostHeader[size_t(block)]);
     result.rarity.push_back(shape.rarity[size_t(block)]);
+    result.callsItself.push_back(shape.callsItself[size_t(block)]);
   }
   return result;
 }

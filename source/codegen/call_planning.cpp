@@ -89,62 +89,6 @@ int32_t extraStackBytes(const FunctionPlan& plan, const LirNode& call) {
   return std::max((missing + 15) & -16, 0);
 }
 
-namespace {
-
-bool worksWithoutFrame(const FunctionPlan& plan, size_t block, Id<LirNode> id) {
-  const LirNode& node = plan.at(id);
-  LocationKind where = plan.locations[id].kind;
-  if (where == LocationKind::Slot || where == LocationKind::StackObject) return false;
-  if (node.kind == LirOpKind::Intrinsic) {
-    switch (intrinsicKind(node)) {
-      case LirIntrinsicKind::FrameAddress:
-      case LirIntrinsicKind::StackAddress:
-      case LirIntrinsicKind::SystemCall:
-      case LirIntrinsicKind::SetThreadBlock:
-      case LirIntrinsicKind::EnterThreadBlock:
-      case LirIntrinsicKind::LeaveThreadBlock: return false;
-      case LirIntrinsicKind::SquareRoot:
-      case LirIntrinsicKind::Floor:
-      case LirIntrinsicKind::Ceiling:
-      case LirIntrinsicKind::Truncate:
-      case LirIntrinsicKind::Trap:
-      case LirIntrinsicKind::CopyMemory:
-      case LirIntrinsicKind::MoveMemory:
-      case LirIntrinsicKind::FillMemory:
-      case LirIntrinsicKind::ReadThreadBlock:
-      case LirIntrinsicKind::AtomicAdd:
-      case LirIntrinsicKind::AtomicCompareAndSwap:
-      case LirIntrinsicKind::MemoryFence: return true;
-    }
-  }
-  if (!isCall(node.kind) || canReturnByJump(plan, id)) return true;
-  return LirCallConvention(node.code) == LirCallConvention::Own &&
-         node.operands.count <= int32_t(plan.machine.argumentRegisters.size()) &&
-         plan.shape.rarity[block] > plan.shape.loopDepth[block];
-}
-
-}  // namespace
-
-bool needsFrameOnlyForCalls(FunctionPlan& plan) {
-  const FunctionFrame& frame = plan.frame;
-  if (frame.usesPlatformConvention || !frame.savedIntegers.empty() || !frame.savedFloats.empty() ||
-      frame.hasObjects) {
-    return false;
-  }
-  for (size_t block = 0; block < plan.blocks().size(); block++) {
-    const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.blocks()[block]].nodes;
-    for (size_t i = 0; i < nodes.size(); i++) {
-      plan.nextNode = i + 1 < nodes.size() ? nodes[i + 1] : Id<LirNode>{};
-      const LirNode& node = plan.at(nodes[i]);
-      bool isOnStack = node.kind == LirOpKind::Parameter &&
-                       plan.parameterPlaces[size_t(node.immediate)].reg < 0 &&
-                       plan.locations[nodes[i]].kind != LocationKind::None;
-      if (isOnStack || !worksWithoutFrame(plan, block, nodes[i])) return false;
-    }
-  }
-  return true;
-}
-
 void recordCallSite(FunctionPlan& plan, Id<LirNode> call) {
   plan.object.callSites.push_back({.offset = int64_t(plan.object.code.size()),
                                    .location = plan.at(call).location,

@@ -154,6 +154,7 @@ bool reads(const FunctionPlan& plan, Id<LirNode> value, const PhiPlace& place) {
 /// Whether the moves of the way can happen before the branch: of constants and registers to
 /// registers that neither the branch nor the other way reads, and that the branch does not need.
 bool canMoveEarly(const FunctionPlan& plan, int block, int way) {
+  if (plan.frames[plan.blocks()[size_t(way)]] == BlockFrame::Starts) return false;
   const std::vector<int>& ways = plan.shape.successors[size_t(block)];
   const RegisterSets& needed = plan.allocator.neededAtStart[size_t(ways[ways[0] == way ? 1 : 0])];
   Id<LirNode> branch = plan.module.blocks[plan.blocks()[size_t(block)]].nodes.back();

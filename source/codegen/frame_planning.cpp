@@ -100,6 +100,21 @@ std::vector<Id<LirNode>> assignRegisters(FunctionPlan& plan) {
   return left;
 }
 
+/// The places above the frame that the function may use, but for those that hold parameters.
+std::vector<int32_t> findFreeHomes(const FunctionPlan& plan) {
+  std::vector<int32_t> homes;
+  if (plan.frame.usesPlatformConvention || !plan.machine.hasHomes) return homes;
+  for (int32_t i = 0; i < plan.machine.homeBytes / 8; i++) {
+    homes.push_back(plan.machine.firstStackArgument + 8 * i);
+  }
+  for (Id<LirNode> id : plan.module.blocks[plan.blocks()[0]].nodes) {
+    if (plan.at(id).kind == LirOpKind::Parameter && plan.locations[id].kind == LocationKind::Slot) {
+      std::erase(homes, plan.locations[id].data);
+    }
+  }
+  return homes;
+}
+
 /// Puts the values into slots, which they share when their lives do not overlap. Returns the new
 /// end of the frame.
 int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t end) {
@@ -129,11 +144,13 @@ int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t
   plan.allocator.singleClass = false;
   int count = 0;
   for (int slot : result) count = std::max(count, slot + 1);
+  std::vector<int32_t> homes = findFreeHomes(plan);
   for (size_t i = 0; i < values.size(); i++) {
     int slot = result[i] == noRegister ? count++ : result[i];
-    plan.locations[values[i]].data = end - 8 * (slot + 1);
+    plan.locations[values[i]].data =
+        slot < int(homes.size()) ? homes[size_t(slot)] : end - 8 * (slot + 1 - int(homes.size()));
   }
-  return end - 8 * count;
+  return end - 8 * std::max(count - int(homes.size()), 0);
 }
 
 /// Gives each register that calls must not destroy a slot. Returns the new end of the frame.
@@ -162,6 +179,7 @@ void planFrame(FunctionPlan& plan) {
            .misalignment = frame.misalignment};
   std::vector<EarlyConstant> earlyConstants;
   if (machine.registerBytes == 8) earlyConstants = moveConstantsBeforeBranches(plan);
+  separateEarlyValues(plan);
   beginRegisterAllocation(plan.allocator, plan.function);
   plan.locations.restart({});
   plan.uses.restart({});

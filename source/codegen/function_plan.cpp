@@ -16,6 +16,7 @@ constexpr int maximumChain = 64;
 /// The block to which the block only leads on; none when it does anything.
 Id<LirBlock> forwardingTarget(const FunctionPlan& plan, Id<LirBlock> block,
                               const Set<Id<LirBlock>>& early) {
+  if (plan.frames[block] == BlockFrame::Starts) return {};
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[block].nodes;
   // Whoever leads to a phi writes it.
   size_t phis = lirBlockPhis(plan.module, block).size();
@@ -35,7 +36,7 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
   plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
   plan.branchFixups.clear();
-  bool repeats = std::ranges::count(findOwnCalls(plan.module, function), 1) > 0;
+  bool repeats = std::ranges::count(plan.shape.callsItself, 1) > 0;
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
     plan.earlyWays[block] = {};
@@ -76,7 +77,10 @@ bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id) {
 Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
   if (branch.kind != LirOpKind::Branch || branch.isSlowPath) return {};
   Id<LirBlock> start = plan.redirects[branch.target];
-  if (start == plan.nextBlock || plan.loopDepth[start] == 0) return {};
+  if (start == plan.nextBlock || plan.loopDepth[start] == 0 ||
+      plan.frames[start] == BlockFrame::Starts) {
+    return {};
+  }
   const std::vector<Id<LirNode>>& nodes = plan.module.blocks[start].nodes;
   bool onlyTests = plan.at(nodes.back()).kind == LirOpKind::ConditionalBranch &&
                    std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
@@ -85,6 +89,19 @@ Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch) {
                             isLeftToUsers(plan, id);
                    });
   return onlyTests ? start : Id<LirBlock>{};
+}
+
+Id<LirNode> returnBehindFrame(const FunctionPlan& plan, const LirNode& branch) {
+  if (branch.kind != LirOpKind::Branch) return {};
+  Id<LirBlock> end = plan.redirects[branch.target];
+  if (!leavesFrame(plan, plan.currentBlock, end)) return {};
+  const std::vector<Id<LirNode>>& nodes = plan.module.blocks[end].nodes;
+  bool onlyReturns = !nodes.empty() && plan.at(nodes.back()).kind == LirOpKind::Return &&
+                     std::all_of(nodes.begin(), nodes.end() - 1, [&plan](Id<LirNode> id) {
+                       return plan.at(id).kind == LirOpKind::Phi || isLeftToUsers(plan, id) ||
+                              plan.locations[id].kind == LocationKind::Constant;
+                     });
+  return onlyReturns ? nodes.back() : Id<LirNode>{};
 }
 
 int64_t objectBytesOf(const LowIrModule& module, Id<LirFunction> function) {

@@ -82,6 +82,7 @@ struct MachineRules {
   bool sharesArgumentNumbers = true;  // the third argument is in the third register of its kind
   int resultRegister = noRegister;    // where integers come back, when values can live there
   int32_t homeBytes = 0;              // at the end of every frame; callees may write there
+  bool hasHomes = false;              // do so: for values that have no register
   int32_t firstStackArgument = 16;    // displacement from the frame pointer
   bool readsStackEarly = false;       // arguments there are known before there is a frame
   /// Bytes at the end of the frame for the arguments of the call.
@@ -118,6 +119,7 @@ struct FunctionFrame {
 struct BranchFixup {
   int64_t field = 0;
   Id<LirBlock> target{};
+  bool leavesFrame = false;
 };
 
 /// The current function. `compileFunction` of a back end fills it anew.
@@ -139,6 +141,7 @@ struct FunctionPlan {
   // The way behind a branch of which the moves happen before it; see `findEarlyWays`.
   SideColumn<LirBlock, Id<LirBlock>> earlyWays{};
   SideColumn<LirBlock, int64_t> blockOffsets{};  // -1: no code yet
+  SideColumn<LirBlock, BlockFrame> frames{};
   SideColumn<LirBlock, int32_t> loopDepth{};
   SideColumn<LirBlock, bool> isInnermostHeader{};
   Id<LirBlock> currentBlock{};
@@ -171,8 +174,24 @@ void planFrame(FunctionPlan& plan);
 void foldValues(FunctionPlan& plan);
 /// Leaves values that got no register where they come when the next instruction takes them there.
 void foldSpilledResults(FunctionPlan& plan);
+/// Gives what is computed before the function makes its frame, and has to survive a call behind
+/// that, another name there: its first register then needs no saving. Fills `allocator.frames`.
+void separateEarlyValues(FunctionPlan& plan);
+/// Whether the function needs a frame for nothing but registers of the caller, as long as nothing
+/// ends the program.
+bool onlySavesRegisters(FunctionPlan& plan);
+/// Decides which blocks run with the frame, given the locations. Without `mayBeLate` all do.
+void placeFrame(FunctionPlan& plan, bool mayBeLate);
 /// Lets jumps pass blocks that only lead on.
 void threadJumps(FunctionPlan& plan);
+
+inline bool hasFrame(const FunctionPlan& plan, Id<LirBlock> block) {
+  return plan.frames[block] != BlockFrame::None;
+}
+/// Whether the frame has to go on the way from one block to the other.
+inline bool leavesFrame(const FunctionPlan& plan, Id<LirBlock> from, Id<LirBlock> to) {
+  return hasFrame(plan, from) && !hasFrame(plan, to);
+}
 
 /// Whether the users of the value compute it, or there are none.
 bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
@@ -181,10 +200,15 @@ bool isLeftToUsers(const FunctionPlan& plan, Id<LirNode> id);
 /// then stands in place of the jump, too, so that control takes one jump less.
 Id<LirBlock> repeatedTest(const FunctionPlan& plan, const LirNode& branch);
 
+/// The return to which the branch leads, when that is all there and the frame has to go before.
+Id<LirNode> returnBehindFrame(const FunctionPlan& plan, const LirNode& branch);
+
 /// Writes the blocks one behind the other, but those that jumps pass and `leftOut`. `begin` runs
-/// where one starts, `select` for each node, `trap` behind a block that does not end in a jump.
-template <typename Begin, typename Select, typename Trap>
-void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select select, Trap trap) {
+/// where one starts, `makeFrame` where that starts the frame, `select` for each node, `trap` behind
+/// a block that does not end in a jump.
+template <typename Begin, typename MakeFrame, typename Select, typename Trap>
+void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, MakeFrame makeFrame,
+                Select select, Trap trap) {
   std::vector<Id<LirBlock>> emitted;
   for (Id<LirBlock> block : plan.blocks()) {
     if (plan.redirects[block] == block && block != leftOut) emitted.push_back(block);
@@ -192,15 +216,18 @@ void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select se
   }
   for (size_t i = 0; i < emitted.size(); i++) {
     plan.currentBlock = emitted[i];
-    plan.nextBlock = i + 1 < emitted.size() ? emitted[i + 1] : Id<LirBlock>{};
+    bool isFollowed = i + 1 < emitted.size() && !leavesFrame(plan, emitted[i], emitted[i + 1]);
+    plan.nextBlock = isFollowed ? emitted[i + 1] : Id<LirBlock>{};
     begin();
     plan.blockOffsets[plan.currentBlock] = int64_t(plan.object.code.size());
+    if (plan.frames[plan.currentBlock] == BlockFrame::Starts) makeFrame();
     const std::vector<Id<LirNode>>& nodes = plan.module.blocks[plan.currentBlock].nodes;
     for (size_t at = 0; at < nodes.size(); at++) {
       plan.nextNode = at + 1 < nodes.size() ? nodes[at + 1] : Id<LirNode>{};
       select(nodes[at]);
     }
     if (!nodes.empty()) {
+      if (Id<LirNode> end = returnBehindFrame(plan, plan.at(nodes.back()))) select(end);
       if (Id<LirBlock> test = repeatedTest(plan, plan.at(nodes.back()))) {
         plan.currentBlock = test;
         select(plan.module.blocks[test].nodes.back());
@@ -211,13 +238,29 @@ void emitBlocks(FunctionPlan& plan, Id<LirBlock> leftOut, Begin begin, Select se
 }
 /// The jump whose distance stands at `field` gets it when the function is complete.
 inline void emitBranchFixup(FunctionPlan& plan, int64_t field, Id<LirBlock> target) {
-  plan.branchFixups.push_back({field, plan.redirects[target]});
+  Id<LirBlock> end = plan.redirects[target];
+  plan.branchFixups.push_back({field, end, leavesFrame(plan, plan.currentBlock, end)});
 }
 /// Where the code of the block starts.
 inline int64_t offsetOf(const FunctionPlan& plan, Id<LirBlock> block) {
   int64_t offset = plan.blockOffsets[block];
   check(offset >= 0, "a jump leads to a block of the function");
   return offset;
+}
+
+/// Calls `patch` with each jump and where it leads. Those that leave the frame do so on the way:
+/// `exitTo` writes the code for that.
+template <typename Patch, typename ExitTo>
+void settleBranches(const FunctionPlan& plan, Patch patch, ExitTo exitTo) {
+  Map<Id<LirBlock>, int64_t> exits;
+  for (auto [field, target, leavesFrame] : plan.branchFixups) {
+    int64_t place = offsetOf(plan, target);
+    if (leavesFrame && exits.find(target) == nullptr) {
+      exits.add(target, int64_t(plan.object.code.size()));
+      exitTo(place);
+    }
+    patch(field, leavesFrame ? *exits.find(target) : place);
+  }
 }
 
 /// Bytes of the objects in the frame of the function.
@@ -300,8 +343,6 @@ void forEachKeptRegister(const FunctionPlan& plan, Id<LirNode> call, Move move) 
     if (kept->floats >> saved.number & 1) move(saved.number, saved.displacement, true);
   }
 }
-/// Whether only rare calls need a frame, which can then be made and removed around each of them.
-bool needsFrameOnlyForCalls(FunctionPlan& plan);
 /// Records where a call returns to: here.
 void recordCallSite(FunctionPlan& plan, Id<LirNode> call);
 

@@ -112,7 +112,7 @@ void selectInstruction(Generator& generator, Id<LirNode> id) {
     case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);
     case LirOpKind::Branch:
       emitPhiMoves(generator, generator.currentBlock, node.target);
-      if (repeatedTest(generator, node)) return;
+      if (repeatedTest(generator, node) || returnBehindFrame(generator, node)) return;
       return emitJumpToBlock(generator, node.target);
     case LirOpKind::ConditionalBranch: return selectConditionalBranch(generator, node);
     case LirOpKind::Return: return selectReturn(generator, node);

@@ -49,6 +49,26 @@ Id<LirBlock> findSingleRound(const LowIrModule& module, const std::vector<Id<Lir
   return compareCode(compare) == LirCompareCode::Equal ? branch.target : branch.falseTarget;
 }
 
+/// The way for letters beyond ASCII, which texts mostly lack; none for other ends of blocks.
+Id<LirBlock> findLongLetters(const LowIrModule& module, const std::vector<Id<LirNode>>& nodes) {
+  constexpr int64_t lettersOfAscii = 128;
+  if (nodes.empty()) return {};
+  const LirNode& branch = module.nodes[nodes.back()];
+  if (branch.kind != LirOpKind::ConditionalBranch) return {};
+  const LirNode& compare = module.nodes[branch.a];
+  if (compare.kind != LirOpKind::IntCompare ||
+      compareCode(compare) != LirCompareCode::UnsignedLess) {
+    return {};
+  }
+  const LirNode& byte = module.nodes[compare.a];
+  const LirNode& limit = module.nodes[compare.b];
+  bool isTest = limit.kind == LirOpKind::IntConstant && limit.immediate == lettersOfAscii &&
+                byte.kind == LirOpKind::ZeroExtend &&
+                module.nodes[byte.a].kind == LirOpKind::Load &&
+                module.nodes[byte.a].type == LirValueType::Int8;
+  return isTest ? branch.falseTarget : Id<LirBlock>{};
+}
+
 }  // namespace
 
 std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> function,
@@ -97,7 +117,9 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
   if (!order.empty()) rarity[size_t(order[0])] = 0;
   for (int block : order) {
     const std::vector<int>& targets = successors[size_t(block)];
-    Id<LirBlock> singleRound = findSingleRound(module, module.blocks[blocks[size_t(block)]].nodes);
+    const std::vector<Id<LirNode>>& nodes = module.blocks[blocks[size_t(block)]].nodes;
+    Id<LirBlock> singleRound = findSingleRound(module, nodes);
+    Id<LirBlock> longLetters = findLongLetters(module, nodes);
     for (int target : targets) {
       if (!leadsOn(block, target)) continue;
       hasCalled[size_t(target)] |= hasCalled[size_t(block)];
@@ -113,6 +135,7 @@ std::vector<uint8_t> findRareBlocks(const LowIrModule& module, Id<LirFunction> f
                           : way.callsSomething && !otherWay.callsSomething &&
                                 !otherWay.endsProgram && !staysInLoop && !hasCalled[size_t(block)];
         isRare |= blocks[size_t(target)] == singleRound && !otherWay.endsProgram && !staysInLoop;
+        isRare |= blocks[size_t(target)] == longLetters;
         here = std::min(here + isRare, maximumRarity);
       }
       rarity[size_t(target)] = uint8_t(std::min<int>(rarity[size_t(target)], here));

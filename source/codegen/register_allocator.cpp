@@ -29,6 +29,7 @@ struct Candidate {
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
   bool isFloat = false;
   bool avoidsGuarded = false;
+  bool isEarly = false;     // computed before the function makes its frame
   bool isConstant = false;  // only phis read it: worth no register but that of the phi
   int preferred = noRegister;
   std::vector<int> hints;        // candidates whose register would save a move
@@ -107,9 +108,12 @@ struct AllocationState {
   std::vector<Operation> operations{};
   // For each guarded register, where it is destroyed: doubled positions, 1 less before the result.
   std::vector<std::vector<int>> clobberPoints{};
-  std::vector<PlacedRanges> occupied[2]{};  // by class and register
-  std::vector<int> blockStarts{};           // positions
-  bool prefersBrief = false;                // see `priorityOf`
+  std::array<std::vector<PlacedRanges>, 2> occupied{};  // by class and register
+  std::vector<int> blockStarts{};                       // positions
+  bool prefersBrief = false;                            // see `priorityOf`
+  // See `staysOutOfFrame`.
+  int64_t weightOutOfFrame = 0;  // of early values in memory
+  bool framesAll = false;        // since an early value has a register of the caller
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -334,9 +338,11 @@ void collectOperation(AllocationState& state, Id<LirNode> id, int position, int6
 /// Collects ranges, weights and calls block by block.
 void collectRanges(AllocationState& state) {
   for (size_t block = 0; block < state.blocks.size(); block++) {
+    if (state.shape.callsItself[block] == 0) continue;
     for (Id<LirNode> id : state.nodesOf(block)) {
-      if (isCallOf(state.module.nodes[id], state.own))
+      if (isCallOf(state.module.nodes[id], state.own)) {
         state.ownCallWeight += weightOf(state, block);
+      }
     }
   }
   Map<Id<LirBlock>, int> numbers;
@@ -452,6 +458,12 @@ bool joinRanges(std::vector<LiveRange>& a, std::vector<LiveRange>& b) {
   return true;
 }
 
+/// Whether one of the values is computed before the function makes its frame and the other one
+/// lives across calls behind that: a register of the caller is good for this one alone.
+bool changesFrame(const Candidate& a, const Candidate& b) {
+  return a.isEarly != b.isEarly && std::max(a.crossedWeight, b.crossedWeight) >= plainWeight;
+}
+
 /// Joins phis with the values that come in, so that no move is needed on the way. Constants do not
 /// keep other values apart from their phi.
 void joinPhis(AllocationState& state, bool constants) {
@@ -466,7 +478,7 @@ void joinPhis(AllocationState& state, bool constants) {
         if (a == b) continue;
         Candidate& first = state.candidates[size_t(std::min(a, b))];
         Candidate& second = state.candidates[size_t(std::max(a, b))];
-        if (first.isFloat != second.isFloat) continue;
+        if (first.isFloat != second.isFloat || changesFrame(first, second)) continue;
         if (!joinRanges(first.ranges, second.ranges)) continue;
         second.ranges.clear();
         first.weight += second.weight;
@@ -512,7 +524,7 @@ void collectHints(AllocationState& state) {
     if (node.kind == LirOpKind::Select) {
       hint(candidate.node, node.b);
       // The one operand that is left when the select adds 1 itself.
-      bool isCount = state.indexOf(node.b) < 0 && !isConstant(state.module.nodes[node.b].kind);
+      bool isCount = state.indexOf(node.b) < 0 && state.module.nodes[node.b].kind == LirOpKind::Add;
       if (isCount) hint(candidate.node, node.c);
     }
     if (!worksInPlace(node.kind)) continue;
@@ -548,6 +560,14 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
   });
 }
 
+/// Whether the value had better be in memory than in a register of the caller, for which the
+/// function would need a frame on all ways.
+bool staysOutOfFrame(const AllocationState& state, const Candidate& candidate) {
+  constexpr int64_t frameWeight = 8 * plainWeight;
+  return candidate.isEarly && !state.framesAll &&
+         state.weightOutOfFrame + candidate.weight <= frameWeight;
+}
+
 /// With `isSpared` the value may be in a register that the calls across which it lives destroy.
 int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSpared) {
   const RegisterLists& lists = state.registers;
@@ -560,7 +580,8 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   // The first value in a callee's register costs the function two accesses to memory.
-  bool isWorthSaving = lists.areSlots || candidate.weight >= 2 * plainWeight;
+  bool isWorthSaving =
+      lists.areSlots || (candidate.weight >= 2 * plainWeight && !staysOutOfFrame(state, candidate));
   auto isFree = [&](int number) {
     if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
@@ -633,6 +654,7 @@ void chooseRegisters(AllocationState& state) {
   for (std::vector<PlacedRanges>& occupied : state.occupied) {
     for (PlacedRanges& placed : occupied) placed.clear();
   }
+  state.weightOutOfFrame = 0;
   std::vector<std::pair<int64_t, int>> order;
   for (size_t i = 0; i < state.candidates.size(); i++) {
     Candidate& candidate = state.candidates[i];
@@ -645,7 +667,16 @@ void chooseRegisters(AllocationState& state) {
   for (auto [weight, index] : order) {
     Candidate& candidate = state.candidates[size_t(index)];
     candidate.result = chooseRegister(state, candidate);
-    if (candidate.result == noRegister) continue;
+    if (candidate.result == noRegister) {
+      if (candidate.isEarly) state.weightOutOfFrame += candidate.weight;
+      continue;
+    }
+    const std::vector<int>& saved =
+        candidate.isFloat ? state.registers.savedFloats : state.registers.savedIntegers;
+    if (candidate.isEarly && !state.framesAll && std::ranges::count(saved, candidate.result)) {
+      state.framesAll = true;
+      return chooseRegisters(state);
+    }
     PlacedRanges& placed = state.occupied[candidate.isFloat][size_t(candidate.result)];
     for (const LiveRange& range : candidate.ranges) placed.add(range);
   }
@@ -668,11 +699,15 @@ void chooseOrder(AllocationState& state) {
   chooseRegisters(state);
   int64_t weight = weightInMemory(state);
   if (weight == 0) return;
+  std::vector<int> first;
+  for (const Candidate& candidate : state.candidates) first.push_back(candidate.result);
+  std::array<std::vector<PlacedRanges>, 2> occupied = state.occupied;
   state.prefersBrief = true;
   chooseRegisters(state);
   if (weightInMemory(state) < weight) return;
   state.prefersBrief = false;
-  chooseRegisters(state);
+  state.occupied = std::move(occupied);
+  for (size_t i = 0; i < first.size(); i++) state.candidates[i].result = first[i];
 }
 
 size_t registerCount(const RegisterLists& lists) {
@@ -745,8 +780,7 @@ bool avoidConflicts(AllocationState& state) {
   return found;
 }
 
-}  // namespace
-
+/// Of each block of the function: 1 when the function calls itself there.
 std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function) {
   const LirFunction& row = module.functions[function];
   std::vector<uint8_t> found;
@@ -758,6 +792,8 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
+}  // namespace
+
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
   allocator.nodes.moveTo(allocator.module, function);
   allocator.neededAtStart.clear();
@@ -768,7 +804,7 @@ void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> funct
 }
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) {
-  FunctionShape shape{blockSuccessors(module, function), {}, {}, {}, {}};
+  FunctionShape shape{.successors = blockSuccessors(module, function)};
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
   shape.quietDepth.resize(count);
@@ -778,10 +814,10 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
   std::vector<uint8_t> isHeader(count);
   for (const NaturalLoop& loop : loops) isHeader[size_t(loop.header)] = 1;
-  std::vector<uint8_t> callsItself = findOwnCalls(module, function);
+  shape.callsItself = findOwnCalls(module, function);
   for (const NaturalLoop& loop : loops) {
     bool isQuiet = std::ranges::none_of(
-        loop.blocks, [&callsItself](int block) { return callsItself[size_t(block)] != 0; });
+        loop.blocks, [&shape](int block) { return shape.callsItself[size_t(block)] != 0; });
     for (int block : loop.blocks) {
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;
@@ -827,7 +863,13 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
   if (!registers.guardedIntegers.empty()) state.clobberPoints.resize(registerCount(registers));
   for (size_t block = 0; block < state.blocks.size(); block++) {
     for (Id<LirNode> id : state.nodesOf(block)) {
-      if (Candidate* candidate = state.find(id)) candidate->block = block;
+      Candidate* candidate = state.find(id);
+      if (candidate == nullptr) continue;
+      candidate->block = block;
+      if (allocator.frames.empty()) continue;
+      BlockFrame frame = allocator.frames[block];
+      candidate->isEarly = frame == BlockFrame::None ||
+                           (frame == BlockFrame::Starts && module.nodes[id].kind == LirOpKind::Phi);
     }
   }
   collectRanges(state);

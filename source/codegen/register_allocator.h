@@ -47,6 +47,13 @@ struct LiveRange {
 
 constexpr int noRegister = -1;
 
+/// What is there of the function's frame where a block runs.
+enum class BlockFrame : uint8_t {
+  Made,
+  Starts,  // the block makes it first
+  None,    // rare calls make one for themselves
+};
+
 /// Registers as bits by their numbers.
 struct RegisterSets {
   uint32_t integers = 0;
@@ -65,6 +72,9 @@ struct RegisterAllocator {
   FunctionColumn<int8_t> preferredRegisters{nodes};
   FunctionColumn<RegisterClobbers> clobbers{nodes};
   FunctionColumn<int32_t> candidateIndex{nodes};  // -1 between allocations
+  /// Of each block, as long as what runs without a frame uses no register of the caller. Empty:
+  /// there is one everywhere.
+  std::vector<BlockFrame> frames{};
   /// What the function itself has to keep across a call, since the callee destroys it.
   Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
   /// The registers of values that live where a block starts, by the positions of the blocks.
@@ -83,10 +93,9 @@ struct FunctionShape {
   std::vector<int> quietDepth;
   std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
   std::vector<uint8_t> rarity;             // see `findRareBlocks`
+  std::vector<uint8_t> callsItself;        // the function there
 };
 
-/// Of each block of the function: 1 when the function calls itself there.
-std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> function);
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);
 
 /// Corrects `clobbers` for a choice of registers: operations on values without one may need more.

@@ -225,6 +225,8 @@ ValueLocation firstLocation(const LirNode& node, int32_t uses) {
     case LirOpKind::FloatConstant:
     case LirOpKind::SymbolAddress: return {LocationKind::Constant};
     case LirOpKind::StackSlot: return {LocationKind::StackObject};
+    case LirOpKind::Offset:
+    case LirOpKind::Add: return {uses > 0 ? LocationKind::Slot : LocationKind::None};
     default: return {hasValue(node) ? LocationKind::Slot : LocationKind::None};
   }
 }

@@ -95,6 +95,8 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
+      // What goes from row to row by what stands in them asks for a copy of the rows.
+      {"matchers", {{"Automaton_run", "rt_flatten_rows", 0, 1}}},
       // The parts of all sums in a function take turns in one slot.
       {"strings",
        {{"Main_nested", "slot 64 align", 0, 0},
@@ -125,6 +127,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Vector_plus", "copy", 2, 0},
            {"Board_sum", "copy", 2, 0},
            {"Main_corners", "copy", 0, 0},
+           {"Picture_light", "slot", 31, 0},
            // Only the outer loop is left, and no index needs a check.
            {"Matrix_times", "icmp slt", 3, 1},
            {"Matrix_times", "icmp ult", 3, 0},
@@ -142,6 +145,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_ring", "icmp ult", 3, 6},
            // One division for quotient and remainder, and none for a second constant remainder.
            {"Main_parts", "srem", 2, 1},
+           // The highest index is tested for all, up to the next output.
+           {"Main_corners_of", "icmp", 5, 2},
            // Neighbours share the divisions for their rows and columns.
            {"Main_nearby", "srem", 2, 6},
            // Divisions in a chain wait for no sign when no number is negative.

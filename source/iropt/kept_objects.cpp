@@ -60,7 +60,8 @@ Handover findHandover(ReferenceState& state, Id<IrNode> copy) {
       found.release = id;
       return found.set ? found : Handover{};
     }
-    if (!isBorrowingUse(state, id, source)) return {};
+    bool isLent = node.kind == IrNodeKind::Copy && state.nodeMarks[id].isLoan;
+    if (!isLent && !isBorrowingUse(state, id, source)) return {};
   }
   return {};
 }

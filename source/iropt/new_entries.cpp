@@ -105,7 +105,7 @@ bool isNew(EntrySearch& search, Id<IrNode> set) {
     origins.push_back(findOrigins(state, entryOf(state, failed), search.entry, range.locals));
   }
   std::ranges::sort(range.locals);
-  range.locals.erase(std::ranges::unique(range.locals).begin(), range.locals.end());
+  range.locals.erase(std::unique(range.locals.begin(), range.locals.end()), range.locals.end());
   if (!findLiveRange(state, search.flow, range) || range.readsZero) return false;
   std::erase(range.nodes, set);
   range.nodes.insert(range.nodes.end(), search.between.begin(), search.between.end());

@@ -426,6 +426,7 @@ struct LowIrModule {
   // What the code of this module relies on.
   bool compactCalls = false;  // call sites have no locations; failures name no place
   Id<LirFunction> compactCallTarget{};
+  bool isCalledAtEnd = false;  // outside code may call it when the program has failed
   bool stackChecks = false;  // functions grow their stack when it is short
   Set<Id<LirFunction>> noStackCheck;
   Id<LirSymbol> threadBlock{};         // set with `stackChecks`

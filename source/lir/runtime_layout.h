@@ -45,9 +45,9 @@ struct ListObject {
 
 /// A copy of the rows of a list behind each other.
 struct FlatRows {
-  static constexpr int64_t reads = 32768;  // that have gone to the list so far
-  static constexpr int64_t width = 32776;  // of each row
-  static constexpr int64_t size = 32784;
+  static constexpr int64_t shift = 0;  // moves an index to the distance of its row
+  static constexpr int64_t width = 8;  // of each row
+  static constexpr int64_t elements = 16;
 };
 
 struct MapObject {

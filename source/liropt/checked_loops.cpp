@@ -23,7 +23,8 @@ constexpr int64_t largestStep = int64_t(1) << 62;
 /// What leads from a counter to an index, in turn.
 struct IndexStep {
   enum class Kind : uint8_t {
-    Add,      // `value`
+    Add,  // `value`
+    Subtract,
     Divide,   // `value` is the quotient by a positive constant
     Compare,  // the index so far compares with `value` like this in the rounds that come here
   };
@@ -44,10 +45,11 @@ struct SteadyIndex {
   std::vector<IndexStep> steps{};
 };
 
-/// Whether the steps do nothing but add.
+/// Whether the steps do nothing but add and subtract.
 bool isSum(const SteadyIndex& index) {
-  return std::ranges::all_of(
-      index.steps, [](const IndexStep& step) { return step.kind == IndexStep::Kind::Add; });
+  return std::ranges::all_of(index.steps, [](const IndexStep& step) {
+    return step.kind == IndexStep::Kind::Add || step.kind == IndexStep::Kind::Subtract;
+  });
 }
 
 template <typename Predicate>
@@ -390,6 +392,9 @@ bool readIndex(CheckedLoop& loop, Id<LirNode> value, const ValueUse& use, Steady
       return false;
     }
     index.steps.push_back({.value = isSecondSteady ? node.b : node.a});
+  } else if (node.kind == LirOpKind::Subtract && isSteady(loop, node.b)) {
+    if (!readIndex(loop, node.a, operand, index)) return false;
+    index.steps.push_back({.kind = IndexStep::Kind::Subtract, .value = node.b});
   } else if (isConstantQuotient(optimizer, value)) {
     if (!readIndex(loop, node.a, operand, index)) return false;
     index.steps.push_back({.kind = IndexStep::Kind::Divide, .value = value});
@@ -763,11 +768,13 @@ NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const Count
   for (const IndexStep& step : index.steps) {
     Id<LirNode> value = step.value;
     switch (step.kind) {
-      case IndexStep::Kind::Add: {
+      case IndexStep::Kind::Add:
+      case IndexStep::Kind::Subtract: {
         value = writer.before(value);
+        LirOpKind kind = step.kind == IndexStep::Kind::Add ? LirOpKind::Add : LirOpKind::Subtract;
         bool isOne = range.first == range.last;
-        range.first = writer.write(LirOpKind::Add, range.first, value);
-        range.last = isOne ? range.first : writer.write(LirOpKind::Add, range.last, value);
+        range.first = writer.write(kind, range.first, value);
+        range.last = isOne ? range.first : writer.write(kind, range.last, value);
         range.isOrdered = isOne;
         break;
       }

@@ -72,6 +72,13 @@ Relations narrowed(Relations known, const Test& test, bool holds) {
   return known;
 }
 
+/// What every branch knows: a new object is somewhere.
+Relations relationsAtFirst(const LirOptimizer& optimizer, const Test& test) {
+  Id<LirFunction> callee = calleeFunction(optimizer, test.values.first);
+  bool isObject = callee && !test.values.second && optimizer.facts[callee].makesObject;
+  return isObject ? Relations{less | greater, less | greater} : Relations{};
+}
+
 /// 1 or 0 when what is known decides the test, else -1.
 int resultOf(const Relations& known, const Test& test) {
   uint8_t possible = test.isSigned ? known.asSigned : known.asUnsigned;
@@ -95,6 +102,30 @@ bool decideBranches(LirOptimizer& optimizer) {
   auto branchOf = [&](int block) {
     return terminatorOf(optimizer, graph.blocks[size_t(block)], LirOpKind::ConditionalBranch);
   };
+  auto resultOfValue = [&](Id<LirNode> condition) {
+    Test test = testOf(optimizer, condition);
+    const Relations* relations = known.find(test.values);
+    return resultOf(relations == nullptr ? relationsAtFirst(optimizer, test) : *relations, test);
+  };
+  // Behind the block, phis may bring along what a compare has found.
+  auto decideCarriedCompares = [&](int block) {
+    constexpr int32_t maximumWays = 64;
+    Id<LirBlock> from = graph.blocks[size_t(block)];
+    for (int successor : graph.successors[size_t(block)]) {
+      for (Id<LirNode> phi : lirBlockPhis(optimizer.module, graph.blocks[size_t(successor)])) {
+        const LirNode& node = nodeAt(optimizer, phi);
+        if (node.type != LirValueType::Int8 || node.operands.count > maximumWays) continue;
+        std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, node);
+        Id<LirNode>& value = lirOperands(
+            optimizer.module, node)[size_t(std::ranges::find(ways, from) - ways.begin())];
+        if (nodeAt(optimizer, value).kind != LirOpKind::IntCompare) continue;
+        int result = resultOfValue(value);
+        if (result < 0) continue;
+        value = makeIntConstant(optimizer, LirValueType::Int8, result);
+        changed = true;
+      }
+    }
+  };
   auto enter = [&](int block) {
     Visit visit;
     int entry = findBlockBefore(optimizer, tree, block);
@@ -109,15 +140,14 @@ bool decideBranches(LirOptimizer& optimizer) {
       relations = narrowed(relations, test, branch.target == graph.blocks[size_t(block)]);
     }
     if (Id<LirNode> last = branchOf(block)) {
-      Test test = testOf(optimizer, nodeAt(optimizer, last).a);
-      const Relations* relations = known.find(test.values);
-      int result = relations == nullptr ? -1 : resultOf(*relations, test);
+      int result = resultOfValue(nodeAt(optimizer, last).a);
       if (result >= 0 && !isIntConstant(optimizer, nodeAt(optimizer, last).a)) {
         Id<LirNode> constant = makeIntConstant(optimizer, LirValueType::Int8, result);
         nodeAt(optimizer, last).a = constant;
         changed = true;
       }
     }
+    decideCarriedCompares(block);
     return visit;
   };
   walkDominators(tree, enter, [&known](const Visit& visit) {

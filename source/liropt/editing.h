@@ -91,7 +91,8 @@ inline Id<LirNode> blockTerminator(const LirOptimizer& optimizer, Id<LirBlock> b
 /// The terminator when it is of this kind.
 Id<LirNode> terminatorOf(const LirOptimizer& optimizer, Id<LirBlock> block, LirOpKind kind);
 /// Whether the block does nothing but end the program without naming a place: it does not matter
-/// which of several such failures comes first, nor what is in memory then.
+/// which of several such failures comes first, nor what is in memory then, unless the module
+/// `isCalledAtEnd`.
 bool isPlainFailure(const LirOptimizer& optimizer, Id<LirBlock> block);
 bool startsWithPhis(const LirOptimizer& optimizer, Id<LirBlock> block);
 /// Every edge of the terminator that leads to `from` now leads to `to`.

@@ -160,6 +160,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
         runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
         runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
       }
+      // What led out of the loop may have told already what is asked behind it.
+      runPass(optimizer, "decideBranches", decideBranches, simplify);
+      runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
     }
     if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
@@ -201,8 +204,13 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);
     }
-    runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
-    runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    bool carries = runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+    carries |= runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+    if (carries) {
+      // Loops may have carried the same number before.
+      mergeEqualValues(optimizer);
+      runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
+    }
   }
   changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
@@ -212,8 +220,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "testHighestIndexFirst", testHighestIndexFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
+  changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;

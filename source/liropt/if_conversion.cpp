@@ -345,7 +345,72 @@ bool joinTextCompare(LirOptimizer& optimizer, int position, int32_t addressMark)
   return true;
 }
 
+/// Where a way leads that does nothing before, and from which block it gets there.
+struct IdleWay {
+  Id<LirBlock> from{};
+  Id<LirBlock> to{};
+};
+
+IdleWay idleWay(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirBlock> target) {
+  Id<LirNode> last = terminatorOf(optimizer, target, LirOpKind::Branch);
+  if (!last || optimizer.module.blocks[target].nodes.size() != 1) return {block, target};
+  return {target, nodeAt(optimizer, last).target};
+}
+
+/// The only phi that takes something else from the second way than from the first; none when that
+/// is not 1 and 0.
+Id<LirNode> findTruth(const LirOptimizer& optimizer, const IdleWay& whenTrue,
+                      const IdleWay& whenFalse) {
+  Id<LirNode> found;
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, whenTrue.to)) {
+    Id<LirNode> a = valueFrom(optimizer, phi, whenTrue.from);
+    Id<LirNode> b = valueFrom(optimizer, phi, whenFalse.from);
+    if (a == b) continue;
+    bool isTruth = (isConstant(optimizer, a, 1) && isConstant(optimizer, b, 0)) ||
+                   (isConstant(optimizer, a, 0) && isConstant(optimizer, b, 1));
+    if (found || !isTruth || isFloat(nodeAt(optimizer, phi).type)) return {};
+    found = phi;
+  }
+  return found;
+}
+
 }  // namespace
+
+bool selectTruths(LirOptimizer& optimizer) {
+  Set<Id<LirNode>> tested;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::ConditionalBranch) tested.add(resolveValue(optimizer, node.a));
+  });
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+    if (!last) continue;
+    const LirNode branch = nodeAt(optimizer, last);
+    IdleWay whenTrue = idleWay(optimizer, block, branch.target);
+    IdleWay whenFalse = idleWay(optimizer, block, branch.falseTarget);
+    if (whenTrue.to != whenFalse.to || whenTrue.from == whenFalse.from || whenTrue.to == block) {
+      continue;
+    }
+    Id<LirNode> truth = findTruth(optimizer, whenTrue, whenFalse);
+    if (!truth || tested.contains(truth)) continue;
+    Id<LirNode> select =
+        lirAppendNode(optimizer.module, LirOpKind::Select, nodeAt(optimizer, truth).type, branch.a,
+                      valueFrom(optimizer, truth, whenTrue.from));
+    nodeAt(optimizer, select).c = valueFrom(optimizer, truth, whenFalse.from);
+    growNodeTables(optimizer);
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, whenTrue.to)) {
+      Id<LirNode> value = phi == truth ? select : valueFrom(optimizer, phi, whenTrue.from);
+      removePhiIncoming(optimizer, phi, block);
+      addPhiIncoming(optimizer, phi, block, value);
+    }
+    nodesOf(optimizer, block).back() = select;
+    nodesOf(optimizer, block).push_back(newBranch(optimizer, whenTrue.to));
+    growNodeTables(optimizer);
+    changed = true;
+  }
+  return changed;
+}
 
 bool convertBranchesToSelects(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);

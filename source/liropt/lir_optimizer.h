@@ -66,6 +66,7 @@ struct KnownFunctions {
   Id<LirFunction> listReserve{};
   Id<LirFunction> listGrow{};
   Id<LirFunction> flattenRows{};
+  Id<LirFunction> memoryFree{};
   Id<LirFunction> loopChunk{};  // makes lists that lie in the elements of others
   Id<LirFunction> sine{};
   Id<LirFunction> cosine{};

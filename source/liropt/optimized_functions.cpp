@@ -27,12 +27,13 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
   const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
-               listReserve, listGrow, flattenRows, loopChunk, sine, cosine, sinePair, mapFindWord,
-               mapFindText, mapFindPair, mapFindWords, fail, unpackData] = known;
+               listReserve, listGrow, flattenRows, memoryFree, loopChunk, sine, cosine, sinePair,
+               mapFindWord, mapFindText, mapFindPair, mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
-        listReserve, listGrow, flattenRows, loopChunk, sine, cosine, sinePair, mapFindWord,
-        mapFindText, mapFindPair, mapFindWords, fail, unpackData}) {
+       {stringAppend, stringAppendChar, stringAt,    stringEquals, stringContainsChar, listNew,
+        listReserve,  listGrow,         flattenRows, memoryFree,   loopChunk,          sine,
+        cosine,       sinePair,         mapFindWord, mapFindText,  mapFindPair,        mapFindWords,
+        fail,         unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

@@ -10,6 +10,7 @@ constexpr int maximumNodes = 64;  // to look at for each store
 /// Whether the block does nothing but end the program with a fixed message. Functions of the
 /// program that never return may look at its lists.
 bool onlyFails(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  if (optimizer.module.isCalledAtEnd) return false;
   if (isPlainFailure(optimizer, block)) return true;
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   auto isFixed = [&](Id<LirNode> node) { return isConstant(nodeAt(optimizer, node).kind); };

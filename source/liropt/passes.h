@@ -158,6 +158,9 @@ bool decideBranches(LirOptimizer& optimizer);
 bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
+/// it. Leaves blocks that nothing reaches.
+bool selectTruths(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
@@ -216,6 +219,9 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 /// The divisor when the value is a remainder that is rounded down and never negative for a positive
 /// one; none for others.
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
+/// Where a list is only read at several constant indexes, lets the test of the highest one take the
+/// place of all.
+bool testHighestIndexFirst(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 /// Takes from a table what many tests of a letter or another small number decide.

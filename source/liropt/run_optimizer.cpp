@@ -56,6 +56,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .listReserve = find(RuntimeFunction::ListReserve),
                      .listGrow = find(RuntimeFunction::ListGrow),
                      .flattenRows = find(RuntimeFunction::ListFlattenRows),
+                     .memoryFree = find(RuntimeFunction::MemoryFree),
                      .loopChunk = find(RuntimeFunction::LoopChunk),
                      .sine = find(RuntimeFunction::MathSin),
                      .cosine = find(RuntimeFunction::MathCos),
@@ -219,8 +220,9 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   // New calls of these may come.
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
-    removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
-                                           optimizer.known.sinePair, objectTake});
+    const KnownFunctions& known = optimizer.known;
+    removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
+                                           known.sinePair, objectTake});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -249,8 +251,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(
-      optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows, objectTake});
+  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
+                                         optimizer.known.memoryFree, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);

@@ -431,7 +431,8 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       if (!target || (countsRounds && target == node.target)) continue;
       bool isNew = target.index >= optimizer.blockPosition.size();
       int next = isNew ? -1 : optimizer.blockPosition[target];
-      if (next >= 0 && (state.isInLoop(next, index) || isPlainFailure(optimizer, target))) continue;
+      bool isUnseen = !writer.module.isCalledAtEnd && isPlainFailure(optimizer, target);
+      if (next >= 0 && (state.isInLoop(next, index) || isUnseen)) continue;
       Id<LirBlock> exit = writer.block();
       Id<LirBlock> end = writer.block();
       replaceTarget(optimizer, last, target, exit);

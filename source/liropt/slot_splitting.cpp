@@ -35,8 +35,9 @@ struct SplitCandidate {
   Id<LirNode> node{};
   int64_t size = 0;
   bool canSplit = true;
-  bool isCopied = false;      // or filled, the whole or a part
-  std::vector<Field> fields;  // by offset
+  bool isCopied = false;       // or filled, the whole or a part
+  LirTypeSet copiedTypes = 0;  // that the copies name
+  std::vector<Field> fields;   // by offset
   std::vector<ByteRange> ranges;
 };
 
@@ -109,7 +110,7 @@ void noteAccess(SplitState& state, Id<LirNode> address, LirValueType type) {
                        [](const Field& known, int64_t offset) { return known.offset < offset; });
   if (field == slot.fields.end() || field->offset != place->offset) {
     slot.fields.insert(field, {place->offset, type});
-  } else if (field->type != type) {
+  } else if (sizeOf(field->type) != size) {
     slot.canSplit = false;
   }
 }
@@ -141,6 +142,7 @@ void noteBlockAccess(SplitState& state, const LirNode& node) {
     if (place == nullptr) continue;
     SplitCandidate& slot = state.slots[place->slot];
     slot.isCopied = true;
+    if (node.kind == LirOpKind::Copy) slot.copiedTypes |= writtenTypes(node);
     if (node.kind == LirOpKind::Fill && node.code != 0) slot.canSplit = false;
     noteRange(state, *place, node.immediate);
   }
@@ -215,21 +217,31 @@ bool shareFields(SplitState& state, const SlotCopy& copy, const std::vector<Fiel
   return true;
 }
 
-/// Covers the bytes from `offset` to `end` with integers that no range cuts.
-void coverGap(const std::vector<ByteRange>& ranges, std::vector<Field>& fields, int64_t offset,
-              int64_t end) {
+/// The type of all values in the slot when copies say so.
+LirValueType onlyType(const SplitCandidate& slot) {
+  for (LirValueType type :
+       {LirValueType::Int32, LirValueType::Float32, LirValueType::Int64, LirValueType::Float64}) {
+    if (slot.copiedTypes == typeBit(type)) return type;
+  }
+  return LirValueType::Int64;
+}
+
+/// Covers the bytes from `offset` to `end` with numbers that no range cuts.
+void coverGap(const SplitCandidate& slot, std::vector<Field>& fields, int64_t offset, int64_t end) {
   while (offset < end) {
     auto fits = [&](LirValueType type) {
       int64_t size = sizeOf(type);
       return offset % size == 0 && offset + size <= end &&
-             std::none_of(ranges.begin(), ranges.end(), [&](const ByteRange& range) {
+             std::none_of(slot.ranges.begin(), slot.ranges.end(), [&](const ByteRange& range) {
                return range.cuts({offset, type});
              });
     };
-    LirValueType type = fits(LirValueType::Int64)   ? LirValueType::Int64
-                        : fits(LirValueType::Int32) ? LirValueType::Int32
-                        : fits(LirValueType::Int16) ? LirValueType::Int16
-                                                    : LirValueType::Int8;
+    LirValueType type = LirValueType::Int8;
+    for (LirValueType wider : {onlyType(slot), LirValueType::Int32, LirValueType::Int16}) {
+      if (!fits(wider)) continue;
+      type = wider;
+      break;
+    }
     fields.push_back({offset, type});
     offset += sizeOf(type);
   }
@@ -249,11 +261,11 @@ void completeFields(SplitCandidate& slot) {
   int64_t end = 0;
   for (const Field& field : slot.fields) {
     if (field.offset < end) slot.canSplit = false;
-    coverGap(slot.ranges, fields, end, field.offset);
+    coverGap(slot, fields, end, field.offset);
     fields.push_back(field);
     end = field.offset + sizeOf(field.type);
   }
-  coverGap(slot.ranges, fields, end, slot.size);
+  coverGap(slot, fields, end, slot.size);
   if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
   if (fields.size() > maximumFields) slot.canSplit = false;
   for (const ByteRange& range : slot.ranges) {

@@ -242,9 +242,11 @@ struct StepWriter {
 
 /// What the copy of the loop finds in place of the list.
 struct FlatTable {
+  Id<LirNode> block{};
   Id<LirNode> elements{};  // the address of the first
-  Id<LirNode> rowShift{};  // 1 shifted by this: the distance between two rows
-  Id<LirNode> width{};     // the length of the rows
+  Id<LirNode>
+      rowShift{};       // its last 6 bits: how far an index moves to give the distance of its row
+  Id<LirNode> width{};  // the length of the rows
 };
 
 /// Lets the copy of the loop read the table.
@@ -284,10 +286,34 @@ void readTable(TableLoop& loop, const BlockCopies& copies, const FlatTable& tabl
   }
 }
 
+/// Ends the block of the table where control leaves the copy, unless the program ends there.
+void endTable(LirOptimizer& optimizer, const BlockCopies& copies, Id<LirNode> table) {
+  std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
+  Set<Id<LirBlock>> isCopy;
+  for (auto [original, copy] : copies.blocks) isCopy.add(copy);
+  std::vector<Id<LirBlock>> added;
+  for (auto [original, copy] : copies.blocks) {
+    for (int target : optimizer.graph.successors[size_t(optimizer.blockPosition[copy])]) {
+      Id<LirBlock> behind = optimizer.graph.blocks[size_t(target)];
+      if (isCopy.contains(behind) || doomed[size_t(target)]) continue;
+      Id<LirBlock> between = splitEdge(optimizer, copy, behind);
+      std::vector<Id<LirNode>> branch = std::exchange(nodesOf(optimizer, between), {});
+      optimizer.module.currentBlock = between;
+      Id<LirNode> call = lirCallFunction(optimizer.module, optimizer.known.memoryFree, {table});
+      nodeAt(optimizer, call).isSlowPath = true;
+      nodesOf(optimizer, between).push_back(branch.front());
+      added.push_back(between);
+    }
+  }
+  addBlocks(optimizer, added);
+  growNodeTables(optimizer);
+  buildBlockGraph(optimizer);
+}
+
 /// What counts the reads of a loop.
 struct ReadCounter {
-  Id<LirNode> left{};   // a slot: reads before the next look at the table
-  Id<LirNode> table{};  // the slot of the copied rows
+  Id<LirNode> reads{};  // a slot: how many there have been at the next look at the rows
+  Id<LirNode> left{};   // a slot: how many there are until then
 };
 
 /// Asks for a copy of the rows. Control goes on at `found`, or at `missing` with another count.
@@ -302,10 +328,10 @@ FlatTable writeLook(const TableLoop& loop, const ReadCounter& counter, Id<LirBlo
   auto written = [&](size_t i) { return loop.written[i] ? loop.written[i] : none; };
   Id<LirNode> size = writer.number(place.size);
   Id<LirNode> field = writer.number(place.field);
+  Id<LirNode> reads = writer.write(LirOpKind::Load, word, counter.reads);
   optimizer.module.currentBlock = block;
-  Id<LirNode> result =
-      lirCallFunction(optimizer.module, optimizer.known.flattenRows,
-                      {place.list, size, field, written(0), written(1), counter.table});
+  Id<LirNode> result = lirCallFunction(optimizer.module, optimizer.known.flattenRows,
+                                       {place.list, size, field, written(0), written(1), reads});
   nodeAt(optimizer, result).isSlowPath = true;
   growNodeTables(optimizer);
   writer.choose(LirCompareCode::SignedLess, result, writer.number(0), missing, found);
@@ -313,14 +339,20 @@ FlatTable writeLook(const TableLoop& loop, const ReadCounter& counter, Id<LirBlo
   writer.block = missing;
   Id<LirNode> more = writer.write(LirOpKind::Subtract, word, writer.number(0), result);
   writer.write(LirOpKind::Store, word, more, counter.left);
+  reads = writer.write(LirOpKind::Add, word, reads, more);
+  writer.write(LirOpKind::Store, word, reads, counter.reads);
   writer.block = found;
   // The loops around know by this that it pays.
   writer.write(LirOpKind::Store, word, writer.number(-1), counter.left);
-  Id<LirNode> width =
-      writer.write(LirOpKind::Offset, pointer, counter.table, writer.number(FlatRows::width));
-  return {.elements = counter.table,
-          .rowShift = result,
-          .width = writer.write(LirOpKind::Load, word, width)};
+  auto read = [&](int64_t offset) {
+    Id<LirNode> address = writer.write(LirOpKind::Offset, pointer, result, writer.number(offset));
+    return writer.write(LirOpKind::Load, word, address);
+  };
+  return {.block = result,
+          .elements =
+              writer.write(LirOpKind::Offset, pointer, result, writer.number(FlatRows::elements)),
+          .rowShift = read(FlatRows::shift),
+          .width = read(FlatRows::width)};
 }
 
 /// Lets the loop go on in a copy, which finds the elements at once, when the number of reads that
@@ -341,7 +373,8 @@ void splitLoop(TableLoop& loop, const ReadCounter& counter, LirCompareCode code)
   StepWriter writer{optimizer, test};
   Id<LirNode> left = writer.write(LirOpKind::Load, LirValueType::Int64, counter.left);
   writer.choose(code, left, writer.number(0), look, back);
-  readTable(loop, copies, writeLook(loop, counter, look, found, missing));
+  FlatTable table = writeLook(loop, counter, look, found, missing);
+  readTable(loop, copies, table);
   nodesOf(optimizer, missing).push_back(newBranch(optimizer, back));
   nodesOf(optimizer, found).push_back(newBranch(optimizer, *copies.blocks.find(header)));
   for (Id<LirBlock> block : {look, missing, found})
@@ -368,6 +401,7 @@ void splitLoop(TableLoop& loop, const ReadCounter& counter, LirCompareCode code)
   growNodeTables(optimizer);
   addBlocks(optimizer, {test, look, missing, found, back});
   mergeBehindCopies(optimizer, copies);
+  endTable(optimizer, copies, table.block);
   placeNewConstants(optimizer);
   growNodeTables(optimizer);
   applyReplacements(optimizer);
@@ -393,11 +427,9 @@ void countReads(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock
     return lirAppendNode(module, kind, type, a, b);
   };
   Id<LirNode> first = makeIntConstant(optimizer, word, firstReads);
-  Id<LirNode> reads = write(LirOpKind::Offset, LirValueType::Pointer, counter.table,
-                            makeIntConstant(optimizer, word, FlatRows::reads));
   insertBeforeTerminator(optimizer, entry,
-                         std::vector{write(LirOpKind::Store, word, first, counter.left), reads,
-                                     write(LirOpKind::Store, word, first, reads)});
+                         std::vector{write(LirOpKind::Store, word, first, counter.left),
+                                     write(LirOpKind::Store, word, first, counter.reads)});
   auto reader = std::ranges::find_if(currentBlocks(optimizer), [&](Id<LirBlock> block) {
     const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
     return std::ranges::find(nodes, element) != nodes.end();
@@ -414,18 +446,8 @@ void countReads(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock
 }  // namespace
 
 bool flattenStateTables(LirOptimizer& optimizer) {
-  // Each call of a recursion would need room for a table.
-  if (!optimizer.known.flattenRows || countOwnCalls(optimizer) > 0 ||
-      optimizer.facts[optimizer.function].isInCircle) {
-    return false;
-  }
-  Set<Id<LirBlock>> seen;     // headers
-  Id<LirNode> sharedTable{};  // for one loop without others behind the other
-  auto newTable = [&] {
-    Id<LirNode> table = newSlot(optimizer, FlatRows::size, 8);
-    insertAtEntry(optimizer, std::vector{table});
-    return table;
-  };
+  if (!optimizer.known.flattenRows || !optimizer.known.memoryFree) return false;
+  Set<Id<LirBlock>> seen;  // headers
   bool changed = changeLoops(optimizer, maximumLoops, [&] {
     joinLoopEntries(optimizer);
     findPrivateSlots(optimizer);
@@ -440,10 +462,8 @@ bool flattenStateTables(LirOptimizer& optimizer) {
       int parent = nest.parent[i];
       std::optional<TableLoop> around =
           parent >= 0 ? findTableLoop(optimizer, loops[size_t(parent)], element) : std::nullopt;
-      if (!around && !sharedTable) sharedTable = newTable();
-      ReadCounter counter{.left = newSlot(optimizer, 8, 8),
-                          .table = around ? newTable() : sharedTable};
-      insertAtEntry(optimizer, std::vector{counter.left});
+      ReadCounter counter{.reads = newSlot(optimizer, 8, 8), .left = newSlot(optimizer, 8, 8)};
+      insertAtEntry(optimizer, std::vector{counter.reads, counter.left});
       Id<LirBlock> entry = (around ? around : loop)->entry;
       if (around) {
         splitLoop(*around, counter, LirCompareCode::SignedLessOrEqual);

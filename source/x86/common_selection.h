@@ -407,13 +407,15 @@ template <typename Generator>
 void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const EarlyReturn& early = generator.earlyReturn;
-  auto alignLoop = [&] {
+  auto beginBlock = [&] {
+    emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
     if (!generator.isInnermostHeader[generator.currentBlock]) return;
     if (generator.functionAlignment < loopAlignment) return;
     emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };
   emitBlocks(
-      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, alignLoop,
+      generator, early.isOnlyWay ? early.block : Id<LirBlock>{}, beginBlock,
+      [&generator] { makeFrame(generator); },
       [&](Id<LirNode> node) {
         emitter.changed = 0;
         selectInstruction(generator, node);

@@ -57,6 +57,12 @@ void emitAbsoluteOperand(X86Emitter& emitter, const Opcode& opcode, int regBits,
 /// `trailing` counts the bytes of the instruction behind the displacement.
 void emitMemOperand(X86Emitter& emitter, const Opcode& opcode, int reg, const X86Memory& memory,
                     int trailing = 0) {
+  if (memory.base == rbp && !emitter.hasFramePointer) {
+    X86Memory fromStack = memory;
+    fromStack.base = rsp;
+    fromStack.displacement -= 8;
+    return emitMemOperand(emitter, opcode, reg, fromStack, trailing);
+  }
   int regBits = (reg & 7) << 3;
   if (!emitter.is64 && (memory.symbol || memory.base < 0)) {
     return emitAbsoluteOperand(emitter, opcode, regBits, memory);

@@ -130,6 +130,9 @@ struct X86Emitter {
   bool is64 = true;                   // else nothing is wide
   std::vector<int64_t> jumpFixups{};  // fields of jumps that may become shorter
   std::vector<AlignmentPoint> alignmentPoints{};
+  /// Else the frame has no pointer yet: what stands at rbp is reached from rsp, which is 8 bytes
+  /// above the place where rbp will point.
+  bool hasFramePointer = true;
   uint32_t changed = 0;  // registers since this was cleared; see `integerBit` and `floatBit`
 
   int64_t position() const { return int64_t(object.code.size()); }

@@ -19,8 +19,25 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
 }
 
+void selectAbsoluteInteger(X64Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  Id<LirNode> number = generator.at(id).c;
+  int place = resultRegister(generator, id, rax);
+  if (isIn(generator, number, place)) place = rax;
+  loadInteger(generator, place, number);
+  emitGroup3(emitter, X86Group3::Negate, place, true);
+  ValueLocation old = generator.locations[number];
+  if (old.kind == LocationKind::Slot) {
+    emitCmovccMem(emitter, X86Condition::Sign, place, frameSlot(old.data));
+  } else {
+    emitCmovcc(emitter, X86Condition::Sign, place, old.data);
+  }
+  storeResult(generator, id, place);
+}
+
 void selectAbsoluteValue(X64Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
+  if (!isFloatNode(node)) return selectAbsoluteInteger(generator, id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.b);
   emitAndpsMem(generator.emitter, place, signMask(generator, sizeOf(node.type), true));

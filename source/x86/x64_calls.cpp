@@ -218,7 +218,7 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
   storeStackArguments(generator, arguments);
   loadRegisterArguments(generator, arguments, node.a);
   if (isJump) {
-    emitEpilogue(generator);
+    if (hasFrame(generator, generator.currentBlock)) removeFrame(generator);
     generator.returnsByJump = true;
     return node.kind == LirOpKind::CallIndirect ? emitJmpReg(emitter, r10)
                                                 : emitJmpSymbol(emitter, node.symbol);
@@ -254,9 +254,11 @@ void selectReturn(X64Generator& generator, const LirNode& node) {
   } else if (node.a) {
     loadReturnedValue(generator, node.a);
   }
-  if (generator.epilogue < 0 || generator.framesCalls) {
+  if (!hasFrame(generator, generator.currentBlock)) {
+    emitRet(emitter);
+  } else if (generator.epilogue < 0) {
     generator.epilogue = emitter.position();
-    emitEpilogue(generator);
+    removeFrame(generator);
     emitRet(emitter);
   } else {
     patchRel32(emitter, emitJmpRel32(emitter), generator.epilogue);

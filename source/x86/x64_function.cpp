@@ -72,7 +72,8 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
       isForeign ? std::vector(row.parameterTypes.size(), ArgumentPlace{.offset = -1})
                 : ownPlaces(row.parameterTypes);
   planFrame(generator);
-  generator.framesCalls = !needsStackCheck(generator) && needsFrameOnlyForCalls(generator);
+  generator.onlySavesRegisters = !needsStackCheck(generator) && onlySavesRegisters(generator);
+  placeFrame(generator, !needsStackCheck(generator));
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();
@@ -98,14 +99,19 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   int64_t resumeJump = -1;
   if (hasStub) emitGrowthStub(generator, resumeJump);
   generator.earlyReturn = {};
-  if (!generator.framesCalls) emitEarlyTest(generator, emitJccRel32);
+  generator.currentBlock = generator.blocks()[0];
+  if (hasFrame(generator, generator.currentBlock)) emitEarlyTest(generator, emitJccRel32);
   emitPrologue(generator);
   emitAllBlocks(generator);
   if (emitEarlyReturn(generator, patchRel32)) emitRet(emitter);
 
-  for (auto [field, target] : generator.branchFixups) {
-    patchRel32(emitter, field, offsetOf(generator, target));
-  }
+  emitter.hasFramePointer = true;
+  settleBranches(
+      generator, [&](int64_t field, int64_t place) { patchRel32(emitter, field, place); },
+      [&](int64_t place) {
+        removeFrame(generator);
+        patchRel32(emitter, emitJmpRel32(emitter), place);
+      });
   if (hasStub) {
     patchRel32(emitter, generator.checkJump, start);
     patchRel32(emitter, resumeJump, generator.checkResume);

@@ -56,8 +56,8 @@ struct X64Generator : FunctionPlan {
   int64_t checkResume = 0;
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
-  bool returnsByJump = false;  // the call before the return has become a jump
-  bool framesCalls = false;    // the frame only exists around calls
+  bool returnsByJump = false;       // the call before the return has become a jump
+  bool onlySavesRegisters = false;  // and calls that end the program make the rest of the frame
 
   /// r15 holds the address of the `ThreadBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }
@@ -94,7 +94,7 @@ struct CountedTruth {
 CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node);
 /// Whether the sum moves the bits of its second operand itself.
 bool isScaledSum(const FunctionPlan& plan, const LirNode& sum);
-/// Whether the select takes the sign off a float, its second operand.
+/// Whether the select takes the sign off a number.
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select);
 /// Whether the value is a load that its only user does.
 bool isLoadedByUser(const FunctionPlan& plan, Id<LirNode> value);
@@ -112,11 +112,12 @@ bool isTruthNumber(const FunctionPlan& plan, const LirNode& select);
 uint32_t changeableRegisters(const FunctionPlan& plan, Id<LirNode> node);
 bool needsStackCheck(const X64Generator& generator);
 void emitPrologue(X64Generator& generator);
-/// Around a call when `framesCalls`.
+void makeFrame(X64Generator& generator);
+/// Restores the registers of the caller.
+void removeFrame(X64Generator& generator);
+/// Around a call where the function has no frame.
 void enterCallFrame(X64Generator& generator);
 void leaveCallFrame(X64Generator& generator);
-/// Restores the registers of the caller; what follows is the return.
-void emitEpilogue(X64Generator& generator);
 void loadThreadBlockAddress(X64Generator& generator, int reg);
 /// The thread's word for the address of its block.
 void loadThreadSlot(X64Generator& generator, int to);

@@ -234,6 +234,23 @@ bool foldScale(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t
   return true;
 }
 
+/// Lets "x < 0 ? 0 - x : x" test the sign of the number that it negates.
+void foldAbsoluteInteger(FunctionPlan& plan, const LirNode& select) {
+  const LirNode& compare = plan.at(select.a);
+  const LirNode& negated = plan.at(select.b);
+  auto isZero = [&plan](Id<LirNode> value) {
+    return plan.at(value).kind == LirOpKind::IntConstant && plan.at(value).immediate == 0;
+  };
+  if (compare.kind != LirOpKind::IntCompare || compareCode(compare) != LirCompareCode::SignedLess ||
+      compare.a != select.c || !isZero(compare.b) || plan.uses[select.a].count != 1 ||
+      negated.kind != LirOpKind::Subtract || negated.type != LirValueType::Int64 ||
+      !isZero(negated.a) || negated.b != select.c || plan.uses[select.b].count != 1 ||
+      plan.locations[select.c].kind != LocationKind::Slot) {
+    return;
+  }
+  plan.locations[select.a] = plan.locations[select.b] = {};
+}
+
 /// Lets "x > 0 - x ? x : 0 - x" take the sign off x.
 void foldAbsoluteValue(FunctionPlan& plan, const LirNode& select) {
   const LirNode& compare = plan.at(select.a);
@@ -254,8 +271,10 @@ void foldAbsoluteValue(FunctionPlan& plan, const LirNode& select) {
 }  // namespace
 
 bool isAbsoluteValue(const FunctionPlan& plan, const LirNode& select) {
-  return isFloatNode(select) && plan.at(select.c).kind == LirOpKind::FloatSubtract &&
-         plan.locations[select.c].kind == LocationKind::None;
+  bool isFloat = isFloatNode(select);
+  Id<LirNode> negated = isFloat ? select.c : select.b;
+  return plan.at(negated).kind == (isFloat ? LirOpKind::FloatSubtract : LirOpKind::Subtract) &&
+         plan.locations[negated].kind == LocationKind::None;
 }
 
 CountedTruth countedTruth(const FunctionPlan& plan, const LirNode& node) {
@@ -321,6 +340,7 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
     }
     if (node.kind == LirOpKind::Select) {
       foldAbsoluteValue(plan, node);
+      foldAbsoluteInteger(plan, node);
       foldChosenCount(plan, nodes, i);
     }
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);

@@ -108,14 +108,28 @@ bool needsStackCheck(const X64Generator& generator) {
 
 void emitPrologue(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  const FunctionFrame& frame = generator.frame;
   generator.checkJump = -1;
   if (needsStackCheck(generator)) emitStackLimitCheck(generator);
   generator.checkResume = emitter.position();
-  if (generator.framesCalls) return placeParameters(generator);
-  emitPush(emitter, rbp);
-  emitMovRegReg(emitter, rbp, rsp);
+  emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
+  if (emitter.hasFramePointer) makeFrame(generator);
+  if (generator.frame.usesPlatformConvention) {
+    emitPlatformParameters(generator);
+  } else {
+    placeParameters(generator);
+  }
+}
+
+void makeFrame(X64Generator& generator) {
+  X86Emitter& emitter = generator.emitter;
+  const FunctionFrame& frame = generator.frame;
+  if (!generator.onlySavesRegisters) {
+    emitPush(emitter, rbp);
+    emitMovRegReg(emitter, rbp, rsp);
+    emitter.hasFramePointer = true;
+  }
   for (int reg : frame.savedIntegers) emitPush(emitter, reg);
+  if (generator.onlySavesRegisters) return;
   int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
   if (frame.usesPlatformConvention) {
     emitAluImm(emitter, X86Alu::Subtract, rsp, rest, true);
@@ -125,38 +139,44 @@ void emitPrologue(X64Generator& generator) {
   for (const SavedRegister& saved : frame.savedFloats) {
     emitMovupsStore(emitter, saved.number, frameSlot(saved.displacement));
   }
-  if (frame.usesPlatformConvention) {
-    emitPlatformParameters(generator);
-  } else {
-    placeParameters(generator);
-  }
 }
 
-void emitEpilogue(X64Generator& generator) {
+void removeFrame(X64Generator& generator) {
   X86Emitter& emitter = generator.emitter;
-  if (generator.framesCalls) return;
   const FunctionFrame& frame = generator.frame;
-  for (const SavedRegister& saved : frame.savedFloats) {
-    emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
+  if (!generator.onlySavesRegisters) {
+    for (const SavedRegister& saved : frame.savedFloats) {
+      emitMovupsLoad(emitter, saved.number, frameSlot(saved.displacement));
+    }
+    int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
+    emitAluImm(emitter, X86Alu::Add, rsp, rest, true);
   }
-  int32_t rest = frame.size - int32_t(frame.savedIntegers.size()) * 8;
-  emitAluImm(emitter, X86Alu::Add, rsp, rest, true);
   std::for_each(frame.savedIntegers.rbegin(), frame.savedIntegers.rend(),
                 [&emitter](int reg) { emitPop(emitter, reg); });
-  emitPop(emitter, rbp);
+  if (!generator.onlySavesRegisters) emitPop(emitter, rbp);
 }
 
 void enterCallFrame(X64Generator& generator) {
-  if (!generator.framesCalls) return;
-  emitPush(generator.emitter, rbp);
-  emitMovRegReg(generator.emitter, rbp, rsp);
-  emitAluImm(generator.emitter, X86Alu::Subtract, rsp, generator.frame.size, true);
+  bool isFramed = hasFrame(generator, generator.currentBlock);
+  if (isFramed && !generator.onlySavesRegisters) return;
+  X86Emitter& emitter = generator.emitter;
+  // Behind saved registers the frame needs the return address once more, or twice to lie straight.
+  if (auto saved = int32_t(generator.frame.savedIntegers.size()); isFramed && saved > 0) {
+    emitPushMem(emitter, {.base = rsp, .displacement = saved * 8});
+    if (saved % 2 == 0) emitPushMem(emitter, {.base = rsp});
+  }
+  emitPush(emitter, rbp);
+  emitMovRegReg(emitter, rbp, rsp);
+  emitter.hasFramePointer = true;
+  emitAluImm(emitter, X86Alu::Subtract, rsp, generator.frame.size, true);
 }
 
 void leaveCallFrame(X64Generator& generator) {
-  if (!generator.framesCalls) return;
+  // Calls behind saved registers end the program.
+  if (hasFrame(generator, generator.currentBlock)) return;
   emitAluImm(generator.emitter, X86Alu::Add, rsp, generator.frame.size, true);
   emitPop(generator.emitter, rbp);
+  generator.emitter.hasFramePointer = false;
 }
 
 void emitIntegerMoves(X86Emitter& emitter, std::vector<RegisterMove> moves) {

@@ -55,6 +55,7 @@ const MachineRules x64Rules{
     .leavesResults = true,
     .argumentRegisters = x64ArgumentRegisters,
     .homeBytes = 32,
+    .hasHomes = true,
     .argumentBytes = argumentBytes,
     .callAreaBytes = platformAreaSize,
     .planClobbers = planClobbers,

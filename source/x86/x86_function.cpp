@@ -64,6 +64,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   generator.frame.misalignment = isPlatform ? 8 : (generator.argumentBytes + 8) % 16;
   narrowIntegers(generator);
   planFrame(generator);
+  placeFrame(generator, false);
   threadJumps(generator);
   generator.neededBytes = neededBytes(generator);
   generator.epilogue = -1;
@@ -81,7 +82,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
     emitPop(emitter, ebp);  // all that the function has saved so early
     emitRet(emitter, generator.argumentBytes);
   }
-  for (auto [field, target] : generator.branchFixups) {
+  for (const auto& [field, target, leavesFrame] : generator.branchFixups) {
     patchRel32(emitter, field, offsetOf(generator, target));
   }
   if (generator.checkJump >= 0) emitGrowthStub(generator);

@@ -73,6 +73,7 @@ int32_t x86ArgumentBytes(LirValueType type, bool isPlatform);
 std::vector<ArgumentPlace> x86ArgumentPlaces(std::span<const LirValueType> types, bool isPlatform);
 bool needsStackCheck(const X86Generator& generator);
 void emitPrologue(X86Generator& generator);
+inline void makeFrame(X86Generator&) {}
 /// Restores the registers of the caller and returns.
 void emitEpilogue(X86Generator& generator);
 /// Takes the stack pointer back to the end of the frame.

@@ -28,13 +28,18 @@ class TableWriter(Writer):
     def walk(self, name, columns):
         self.line(1, f"{name}(text=string, counts=[int], found=[int]) -> int:")
         self.line(2, "state = 0", "total = 0")
-        form = self.random.randrange(4)
+        form = self.random.randrange(5)
         bound = self.pick("length(text)", "length(text)", "length(text) - 1", "min(length(text), 300)")
         if form == 3:
             self.line(2, "for round in range(3):", "    total += round")
         depth = 3 if form == 3 else 2
         if form == 0:
             self.line(depth, "at = 0", f"while at < {bound}:", "    letter = int(text[at])", "    at += 1")
+        elif form == 4:
+            self.line(2, "at = 0", f"while at < {bound}:", f"    stop = min(at + {self.pick(1, 3, 8)}, length(text))",
+                      self.pick("    state = 0", "    total += at % 3"), "    while at < stop:",
+                      "        letter = int(text[at])", "        at += 1")
+            depth = 3
         elif form == 1:
             self.line(depth, f"for i in range({bound}):", "    letter = int(text[i])")
         else:
@@ -45,8 +50,10 @@ class TableWriter(Writer):
         if self.chance(0.4):
             self.line(depth, f"if letter {self.pick('<', '==', '>')} {self.pick(0, 1, 2)}:")
             self.line(depth + 1, self.pick("state = 0", "total += 1", "state = 1"), self.pick("continue", "total += 2"))
-        ways = self.pick("self.table[state]", "self.table[state]", "self.states[state].ways")
-        self.line(depth, f"next = {ways}[letter]")
+        self.line(depth, "next = " + self.pick(
+            "self.table[state][letter]", "self.table[state][letter]", "self.states[state].ways[letter]",
+            "self.moves[state][letter % 2].to", "self.moves[state][0].to", "self.moves[state][1].to",
+            "self.table[state][1]", "self.table[state][0]"))
         if self.chance(0.7):
             self.line(depth, f"if next {self.pick('< 0', '== -1', '>= length(self.table)')}:")
             self.line(depth + 1, self.pick("total += state", "counts[0] += 1", "self.steps += 1"))
@@ -62,11 +69,15 @@ class TableWriter(Writer):
         rows, columns = self.pick(2, 3, 5, 9, 60), self.pick(2, 3, 3, 5, 8, 26)
         self.line(0, "State:", "    public ways = [int]", "    public hits = 0", "    init(hits=int, ways=[int]):",
                   "        self.ways = ways", "        self.hits = hits")
-        self.line(0, "Walker:", "    public table = [[int]]", "    public states = [State]",
+        self.line(0, "Move:", "    public cost = 0", "    public to = 0", "    init(cost=int, to=int):",
+                  "        self.cost = cost", "        self.to = to")
+        self.line(0, "Walker:", "    public moves = [[Move]]", "    public table = [[int]]", "    public states = [State]",
                   "    public marks = [0, 0, 0]", "    public steps = 0", "    init():")
         odd = self.random.randrange(rows) if self.chance(0.1) else -1
         for i in range(rows):
             self.line(2, f"self.table.push({self.row(columns + (i == odd), rows)})")
+            moves = [f"Move({self.random.randrange(9)}, {self.random.randrange(rows)})" for _ in range(self.pick(2, 3))]
+            self.line(2, f"self.moves.push([{', '.join(moves)}])")
             self.line(2, f"self.states.push(State({i}, {self.pick('self.table[0]', self.row(columns, rows))}))")
         names = [f"walk{i}" for i in range(self.random.randrange(1, 4))]
         for name in names:

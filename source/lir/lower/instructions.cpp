@@ -160,9 +160,12 @@ void lowerElementAddress(CodegenState& state, const IrNode& node) {
     Id<LirNode> index = operandAsInt(state, node, 1);
     if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
     TypeKind element = state.context.types[container.first].kind;
-    // The optimiser puts calls of it into loops.
-    if (state.context.target.optimize && (element == TypeKind::List || element == TypeKind::Struct))
+    if (state.context.target.optimize &&
+        (element == TypeKind::List || element == TypeKind::Struct)) {
+      // The optimiser puts calls of these into loops.
       findRuntimeFunction(state, RuntimeFunction::ListFlattenRows);
+      findRuntimeFunction(state, RuntimeFunction::MemoryFree);
+    }
     address = elementAddress(state, loadListData(state, object), index,
                              typeSizeOf(state, container.first));
   } else {
@@ -262,7 +265,7 @@ void lowerReturn(CodegenState& state, const IrNode& node) {
   if (node.operands.empty() || isNoValue(state, type)) return lirReturn(module);
   Id<LirNode> slot = operandSlot(state, node, 0);
   if (valueClass(state, type) == ValueClass::Address) {
-    lirCopy(module, state.resultPointer, slot, typeSizeOf(state, type));
+    copyValue(state, state.resultPointer, slot, type);
     return lirReturn(module, state.resultPointer);
   }
   lirReturn(module, argumentValue(state, slot, type));

@@ -152,6 +152,7 @@ void generateLirModule(CodegenState& state) {
   }
   lowerQueuedFunctions(state);
 
+  module.isCalledAtEnd = state.hasCallbacks || state.libraryBuild;
   if (compactTarget) compactCalls(module, compactTarget);
   if (isWeb && !state.libraryBuild) markWaitingCalls(state);
 }

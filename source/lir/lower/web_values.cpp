@@ -34,10 +34,6 @@ Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> t
 
 Id<LirNode> fromHostValue(CodegenState& state, Id<LirNode> value, Id<Type> type) {
   LirValueType to = lirTypeOf(state, type);
-  if (typeKindOf(state.context, type) == TypeKind::Bool) {
-    return lirIntCompare(state.module, LirCompareCode::NotEqual, value,
-                         lirIntConst(state.module, Int32, 0));
-  }
   switch (to) {
     case Int8:
     case Int16: return lirNewNode(state.module, LirOpKind::Truncate, to, value);

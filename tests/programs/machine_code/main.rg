@@ -32,6 +32,28 @@ Blocks:
         print(count, self.sum(copied), self.sum(upwards), self.sum(downwards), self.sum(filled))
 
 Values:
+    # Numbers without signs and counted truths, some of them more than there are registers.
+    taken(numbers=[int], flags=[bool]) -> string:
+        a = numbers[0]
+        b = numbers[1]
+        c = numbers[2]
+        hits = a
+        misses = b
+        rest = c
+        for i, number in numbers.indexed():
+            d = number - a
+            e = abs(d)
+            a = abs(b)
+            b = abs(c - number)
+            c = abs(number) ^ d
+            hits += 1 if flags[i] else 0
+            if flags[i] != flags[0]:
+                misses += 1
+            if flags[(i + 1) % 5]:
+                rest += 1
+            hits = hits * 3 + e + abs(hits)
+        return f"{a} {b} {c} {hits} {misses} {rest}"
+
     # Thirty values that all live through divisions, shifts and a call.
     crowd(n=int, by=int) -> int:
         a = n + 1
@@ -418,6 +440,7 @@ Main:
             Blocks().run(count)
         for n in [-9, 0, 5, 123456789]:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
+        print(Values().taken([3, -4, -9223372036854775807 - 1, 0, 9], [true, false, false, true, true]))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
         for n in [0, 1, -3, 1 << 60]:

@@ -63,9 +63,25 @@ Stack:
         inner = self.turn(index + 1, left - 1)
         return inner * 7 % 1009 + self.items[index] - before
 
+Step:
+    public weight = 0
+    public next = 0
+    init(weight=int, next=int):
+        self.weight = weight
+        self.next = next
+
 # Goes from row to row by what stands in them, and writes to a list that may be one of these.
 Automaton:
     public ways = [[int]]
+
+    # The same field of records is no column of numbers.
+    turn(rounds=int, steps=[[Step]]) -> int:
+        state = 0
+        sum = 0
+        for _ in range(rounds):
+            state = steps[state][0].next
+            sum = (sum * 7 + steps[state][1].weight) % 1000003
+        return sum
 
     run(text=string, counts=[int]) -> int:
         state = 0
@@ -226,5 +242,6 @@ Main:
             print(automaton.run(text, [0, 0, 0]), automaton.run(text, automaton.ways[1]), automaton.ways[1])
             automaton.ways[0].push(1)
             print(automaton.run(text + text, [0, 0, 0]), automaton.run("ab", [0, 0, 0]), automaton.run("", [0]))
+        print(automaton.turn(1000, [[Step(5, 1), Step(6, 0)], [Step(7, 2), Step(8, 2)], [Step(9, 0), Step(2, 1)]]))
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))

@@ -16,6 +16,32 @@ Point:
         copy.x = self.x + dx
         return copy
 
+Tint:
+    public red = f32(0.0)
+    public green = f32(0.0)
+    public blue = f32(0.0)
+
+Picture:
+    tints = [Tint]
+
+    add(red=f32, green=f32):
+        tint = Tint()
+        tint.red = red
+        tint.green = green
+        tint.blue = red * green
+        self.tints.push(tint)
+
+    at(place=int) -> Tint:
+        return self.tints[place % length(self.tints)]
+
+    # The fields go from the list to the sum.
+    light(count=int) -> f32:
+        sum = f32(0.0)
+        for i in range(count):
+            tint = self.at(i)
+            sum += tint.red + self.at(i + 1).green * 2.0 - tint.blue
+        return sum
+
 # Too large to become single values.
 Vector:
     public x = 0.0
@@ -458,6 +484,10 @@ Main:
         return at
 
     init(args=[string]):
+        picture = Picture()
+        picture.add(0.5, 3.0)
+        picture.add(-2.0, 0.25)
+        print(picture.light(1), picture.light(4))
         print(Ranges.all())
         print(Ranges.kinds())
         for code in range(0, 9):
@@ -488,7 +518,7 @@ Main:
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
-        print(self.nearby(0, 0, [[int]]))
+        print(self.nearby(0, 0, [[int]]), self.corners_of([7, 5, 3, 2, 9]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
             grid.push(length(grid))
@@ -904,6 +934,12 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # One test for all places, but none for the last ones before something was printed.
+    corners_of(values=[int]) -> int:
+        sum = values[0] * values[1] - values[2]
+        print(sum)
+        return sum + values[3] * values[4]
 
     # Three rows and columns that are found once, whatever the sizes are.
     nearby(height=int, width=int, board=[[int]]) -> string:
