@@ -228,11 +228,11 @@ std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestReg
   }
   table.coversAll = greatest < largestTable;
   if (!table.coversAll && ways.front() == ways.back()) table.first = starts[1];
-  uint64_t end = table.coversAll ? greatest + 1 : starts.back() + 1;
-  if (end - table.first > largestTable) return {};
+  uint64_t last = table.coversAll ? greatest : starts.back();
+  if (last - table.first >= largestTable) return {};
   size_t at = 0;
-  for (uint64_t value = table.first; value < end; value++) {
-    while (at + 1 < starts.size() && starts[at + 1] <= value) at++;
+  for (uint64_t i = 0; i <= last - table.first; i++) {
+    while (at + 1 < starts.size() && starts[at + 1] <= table.first + i) at++;
     table.ways.push_back(ways[at]);
   }
   return table;
