@@ -103,6 +103,8 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Main_nested", "slot 96 align", 1, 3},
         // What is only joined or appended is written where it goes.
         {"Labels_time_Appended", "rt_string_append", 1, 1}}},
+      // A function that another one calls in two places, and nobody else, stands there.
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.

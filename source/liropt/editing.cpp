@@ -181,6 +181,20 @@ Id<LirBlock> splitEdge(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> 
   return between;
 }
 
+Id<LirNode> BlockWriter::write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b) {
+  Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
+  nodesOf(optimizer, block).push_back(node);
+  return node;
+}
+
+void BlockWriter::choose(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirBlock> whenTrue,
+                         Id<LirBlock> whenFalse) {
+  Id<LirNode> test = newCompare(optimizer, code, a, b);
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  nodes.push_back(test);
+  nodes.push_back(newChoice(optimizer, test, whenTrue, whenFalse));
+}
+
 void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi) {
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
   nodes.insert(nodes.begin(), phi);

@@ -115,6 +115,20 @@ Id<LirNode> newChoice(LirOptimizer& optimizer, Id<LirNode> condition, Id<LirBloc
                       Id<LirBlock> whenFalse);
 Id<LirNode> newCompare(LirOptimizer& optimizer, LirCompareCode code, Id<LirNode> a, Id<LirNode> b);
 
+/// Writes a new block from its start to its end.
+struct BlockWriter {
+  LirOptimizer& optimizer;
+  Id<LirBlock> block{};
+
+  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {});
+  Id<LirNode> number(int64_t value) {
+    return makeIntConstant(optimizer, LirValueType::Int64, value);
+  }
+  /// Ends the block.
+  void choose(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirBlock> whenTrue,
+              Id<LirBlock> whenFalse);
+};
+
 /// Puts the phi at the start of the block.
 void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi);
 void replacePhiBlock(LirOptimizer& optimizer, Id<LirNode> phi, Id<LirBlock> from, Id<LirBlock> to);

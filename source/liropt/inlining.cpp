@@ -8,6 +8,7 @@ namespace rung {
 namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
+constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 60;
@@ -23,6 +24,7 @@ struct CallPlace {
   bool inLoop = false;
   bool isDoomed = false;  // every path from here ends in a failure
   int calls = 1;          // that the function makes of the same callee
+  bool isPair = false;    // this call and another one, perhaps in a loop, are all of the callee
 };
 
 /// Skips blocks that only lead on to another one.
@@ -118,6 +120,9 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
+  // A parser asks for the part in front of a loop over signs, and for those behind them.
+  if (place.isPair && facts.cost <= maximumPairCost && !isInTailPosition(optimizer, place))
+    return true;
   return isOnlyUse(optimizer, callee) && !isInTailPosition(optimizer, place);
 }
 
@@ -525,6 +530,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
   };
   buildBlockGraph(optimizer);
   std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
+  bool hasLoop = std::ranges::find(inLoop, 1) != inLoop.end();
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   Map<Id<LirFunction>, int> calls;
   forEachNode(optimizer, [&](Id<LirNode> node) {
@@ -549,6 +555,10 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
         continue;
       }
       place.calls = calls[callee];
+      const FunctionFacts& facts = optimizer.facts[callee];
+      const LirFunction& function = optimizer.module.functions[callee];
+      place.isPair = hasLoop && calls[callee] == 2 && facts.callSites == 2 && !facts.addressTaken &&
+                     !function.keepInUnit && !function.text.empty();
       if (shouldInline(optimizer, callee, place)) {
         inlined.push_back({call, callee});
         result.movedOthers |= place.inLoop && !place.isDoomed && !optimizer.facts[callee].isLeaf &&

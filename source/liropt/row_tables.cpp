@@ -16,8 +16,8 @@ constexpr int maximumSearches = 32;  // for loops with rows: each of them reads 
 constexpr size_t maximumBlocks = 32;
 constexpr size_t maximumSteadyRows = 16;
 constexpr int64_t maximumRows = 1024;
-/// A table pays after so many rounds of a loop with an inner one that goes from row to row; for
-/// other loops as many as there are rows.
+/// A table pays after so many rounds of a loop with an inner one that goes from row to row, when
+/// these read twice as many rows as there are; for other loops after as many rounds as rows.
 constexpr int64_t roundsForNest = 3;
 
 /// What a loop reads of a row that it finds by an index.
@@ -37,6 +37,8 @@ struct RowLoop {
   std::vector<RowReads> reads{};
   LoopRange range{};
   bool isNest = false;  // an inner loop reads the rows
+  /// Of the inner loop, when its rounds are known before the nest.
+  std::optional<LoopRange> innerRange{};
 };
 
 bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
@@ -141,6 +143,18 @@ bool runsThrough(const LirOptimizer& optimizer, const NaturalLoop& loop,
          });
 }
 
+/// Needs the marks of the nodes in the whole loop.
+std::optional<LoopRange> findInnerRange(const RowLoop& loop, const NaturalLoop& inner) {
+  LirOptimizer& optimizer = loop.optimizer;
+  std::optional<LoopWays> ways = findLoopWays(optimizer, inner);
+  std::optional<LoopRange> range =
+      ways ? findLoopRange(optimizer, inner, *ways) : std::optional<LoopRange>{};
+  auto isKnown = [&](Id<LirNode> bound) {
+    return isIntConstant(optimizer, bound) || optimizer.mark[bound] != optimizer.lastMark;
+  };
+  return range && isKnown(range->start) && isKnown(range->limit) ? range : std::nullopt;
+}
+
 /// The largest loop around the inner one in which its rows stay the same.
 std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops,
                                    const LoopNest& nest, int inner, std::vector<RowReads> reads) {
@@ -181,81 +195,85 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
   std::optional<LoopRange> range = findLoopRange(optimizer, loop.natural, *ways);
   if (!range) return {};
   loop.range = *range;
+  if (loop.isNest) loop.innerRange = findInnerRange(loop, loops[size_t(inner)]);
   return loop;
 }
 
 /// Writes the blocks before the loop.
 struct TableWriter {
-  LirOptimizer& optimizer;
+  BlockWriter nodes;
   Id<LirBlock> slow{};
-  Id<LirBlock> block{};
   std::vector<Id<LirBlock>> added{};
 
-  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
-    Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
-    nodesOf(optimizer, block).push_back(node);
-    return node;
-  }
-  Id<LirNode> number(int64_t value) {
-    return makeIntConstant(optimizer, LirValueType::Int64, value);
-  }
   Id<LirNode> readHeader(Id<LirNode> list, int64_t word, LirValueType type) {
-    Id<LirNode> address = write(LirOpKind::Offset, LirValueType::Pointer, list, number(word));
-    Id<LirNode> load = write(LirOpKind::Load, type, address);
-    nodeAt(optimizer, load).code = 1;
+    Id<LirNode> address =
+        nodes.write(LirOpKind::Offset, LirValueType::Pointer, list, nodes.number(word));
+    Id<LirNode> load = nodes.write(LirOpKind::Load, type, address);
+    nodeAt(nodes.optimizer, load).code = 1;
     return load;
   }
   void begin(Id<LirBlock> next) {
-    block = next;
+    nodes.block = next;
     added.push_back(next);
   }
   void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    Id<LirNode> test = newCompare(optimizer, code, a, b);
-    Id<LirBlock> next = newBlock(optimizer, {});
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    nodes.push_back(test);
-    nodes.push_back(newChoice(optimizer, test, next, slow));
+    Id<LirBlock> next = newBlock(nodes.optimizer, {});
+    nodes.choose(code, a, b, next, slow);
     begin(next);
   }
 };
 
 /// Fills the table and gives the length that all rows have.
 Id<LirNode> writeTable(TableWriter& writer, const RowLoop& loop, Id<LirNode> table) {
-  LirOptimizer& optimizer = writer.optimizer;
+  LirOptimizer& optimizer = writer.nodes.optimizer;
   constexpr LirValueType word = LirValueType::Int64;
   constexpr LirValueType pointer = LirValueType::Pointer;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   Id<LirNode> list = splitAddress(optimizer, nodeAt(optimizer, loop.rows).a).base;
   Id<LirNode> count = writer.readHeader(list, ListObject::count, word);
-  Id<LirNode> last = writer.write(LirOpKind::Add, word, count, writer.number(-1));
-  writer.require(LirCompareCode::UnsignedLess, last, writer.number(maximumRows));
-  Id<LirNode> rounds = writer.write(LirOpKind::Subtract, word, loop.range.limit, loop.range.start);
-  writer.require(LirCompareCode::SignedLess, loop.isNest ? writer.number(roundsForNest) : count,
-                 rounds);
-  Id<LirNode> first = writer.write(LirOpKind::Load, pointer, loop.rows);
+  Id<LirNode> last = writer.nodes.write(LirOpKind::Add, word, count, writer.nodes.number(-1));
+  writer.require(LirCompareCode::UnsignedLess, last, writer.nodes.number(maximumRows));
+  auto roundsOf = [&](const LoopRange& range) {
+    auto bound = [&](Id<LirNode> value) {
+      return isIntConstant(optimizer, value) ? writer.nodes.number(signedConstant(optimizer, value))
+                                             : value;
+    };
+    return writer.nodes.write(LirOpKind::Subtract, word, bound(range.limit), bound(range.start));
+  };
+  Id<LirNode> rounds = roundsOf(loop.range);
+  writer.require(LirCompareCode::SignedLess,
+                 loop.isNest ? writer.nodes.number(roundsForNest) : count, rounds);
+  if (loop.innerRange) {
+    Id<LirNode> all =
+        writer.nodes.write(LirOpKind::Multiply, word, rounds, roundsOf(*loop.innerRange));
+    Id<LirNode> enough = writer.nodes.write(LirOpKind::Add, word, count, count);
+    writer.require(LirCompareCode::SignedLess, enough, all);
+  }
+  Id<LirNode> first = writer.nodes.write(LirOpKind::Load, pointer, loop.rows);
   writer.require(LirCompareCode::NotEqual, first, none);
   Id<LirNode> length = writer.readHeader(first, ListObject::count, word);
 
-  Id<LirBlock> before = writer.block;
+  Id<LirBlock> before = writer.nodes.block;
   Id<LirBlock> header = newBlock(optimizer, {});
   nodesOf(optimizer, before).push_back(newBranch(optimizer, header));
   writer.begin(header);
-  Id<LirNode> index = writer.write(LirOpKind::Phi, word, {});
-  Id<LirNode> distance = writer.write(LirOpKind::ShiftLeft, word, index, writer.number(3));
-  Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, loop.rows, distance);
-  Id<LirNode> row = writer.write(LirOpKind::Load, pointer, place);
+  Id<LirNode> index = writer.nodes.write(LirOpKind::Phi, word, {});
+  Id<LirNode> distance =
+      writer.nodes.write(LirOpKind::ShiftLeft, word, index, writer.nodes.number(3));
+  Id<LirNode> place = writer.nodes.write(LirOpKind::Offset, pointer, loop.rows, distance);
+  Id<LirNode> row = writer.nodes.write(LirOpKind::Load, pointer, place);
   writer.require(LirCompareCode::NotEqual, row, none);
   Id<LirNode> own = writer.readHeader(row, ListObject::count, word);
   writer.require(LirCompareCode::Equal, own, length);
   Id<LirNode> data = writer.readHeader(row, ListObject::data, pointer);
-  Id<LirNode> entry = writer.write(LirOpKind::Offset, pointer, table, distance);
-  writer.write(LirOpKind::Store, pointer, data, entry);
-  Id<LirNode> next = writer.write(LirOpKind::Add, word, index, writer.number(1));
+  Id<LirNode> entry = writer.nodes.write(LirOpKind::Offset, pointer, table, distance);
+  writer.nodes.write(LirOpKind::Store, pointer, data, entry);
+  Id<LirNode> next = writer.nodes.write(LirOpKind::Add, word, index, writer.nodes.number(1));
   Id<LirNode> test = newCompare(optimizer, LirCompareCode::SignedLess, next, count);
   Id<LirBlock> behind = newBlock(optimizer, {});
-  nodesOf(optimizer, writer.block).push_back(test);
-  nodesOf(optimizer, writer.block).push_back(newChoice(optimizer, test, header, behind));
-  setPhiIncoming(optimizer, index, {before, writer.block}, {writer.number(0), next});
+  nodesOf(optimizer, writer.nodes.block).push_back(test);
+  nodesOf(optimizer, writer.nodes.block).push_back(newChoice(optimizer, test, header, behind));
+  setPhiIncoming(optimizer, index, {before, writer.nodes.block}, {writer.nodes.number(0), next});
   writer.begin(behind);
   return length;
 }
@@ -267,7 +285,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
   Id<LirBlock> entry = graph.blocks[size_t(loop.ways.entry)];
   Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, header);
-  TableWriter writer{.optimizer = optimizer, .slow = beforeSlow};
+  TableWriter writer{.nodes = {optimizer}, .slow = beforeSlow};
   Id<LirBlock> start = newBlock(optimizer, {});
   writer.begin(start);
   Id<LirNode> table = newSlot(optimizer, maximumRows * 8, 8);
@@ -280,7 +298,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   BlockCopies copies = copyBlocks(optimizer, originals);
   Id<LirBlock> copiedHeader = *copies.blocks.find(header);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, copiedHeader)) {
-    replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
+    replacePhiBlock(optimizer, phi, beforeSlow, writer.nodes.block);
   }
   for (Id<LirBlock> block : originals)
     nodeAt(optimizer, blockTerminator(optimizer, block)).isSlowPath = true;
@@ -289,7 +307,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     // The load of the row now gives the address of its elements.
     Id<LirNode> load = *copies.values.find(row.row);
     Id<LirNode> distance = placeOf(optimizer, load).distance;
-    if (!distance) distance = writer.number(0);
+    if (!distance) distance = writer.nodes.number(0);
     Id<LirNode> place =
         lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
     growNodeTables(optimizer);
@@ -303,7 +321,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     nodeAt(optimizer, load).a = place;
     optimizer.replacement[*copies.values.find(row.data)] = load;
   }
-  nodesOf(optimizer, writer.block).push_back(newBranch(optimizer, copiedHeader));
+  nodesOf(optimizer, writer.nodes.block).push_back(newBranch(optimizer, copiedHeader));
   writer.added.push_back(beforeSlow);
   addBlocks(optimizer, writer.added);
   mergeBehindCopies(optimizer, copies);

@@ -124,11 +124,17 @@ bool leadsToNextRow(const TableLoop& loop, const TableRead& read) {
   return false;
 }
 
+/// The address without any distance behind it.
+Id<LirNode> firstPlace(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
+    address = nodeAt(optimizer, address).a;
+  return address;
+}
+
 /// The list in whose elements the address lies; none when that is not known.
 Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int depth = 0) {
   constexpr int maximumDepth = 3;
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
-    address = nodeAt(optimizer, address).a;
+  address = firstPlace(optimizer, address);
   const LirNode& node = nodeAt(optimizer, address);
   if (node.kind != LirOpKind::Phi) return objectOf(optimizer, address, ListObject::data);
   if (depth == maximumDepth) return {};
@@ -159,13 +165,15 @@ bool rowsStay(TableLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   std::vector<MemoryAccess> accesses;
   for (const TableRead& read : loop.reads) {
-    Id<LirNode> data = splitAddress(optimizer, nodeAt(optimizer, read.element).a).base;
-    if (nodeAt(optimizer, data).kind == LirOpKind::Offset) data = nodeAt(optimizer, data).a;
-    Id<LirNode> rows = splitAddress(optimizer, nodeAt(optimizer, read.row).a).base;
-    if (nodeAt(optimizer, rows).kind == LirOpKind::Offset) rows = nodeAt(optimizer, rows).a;
+    Id<LirNode> data = firstPlace(optimizer, nodeAt(optimizer, read.element).a);
+    Id<LirNode> rows = firstPlace(optimizer, nodeAt(optimizer, read.row).a);
     for (Id<LirNode> load : {read.element, data, read.row, rows}) {
       accesses.push_back(accessOf(optimizer, nodeAt(optimizer, load)));
     }
+    MemoryAccess width = accessOf(optimizer, nodeAt(optimizer, data));
+    width.address.offset = ListObject::count;
+    width.type = LirValueType::Int64;
+    accesses.push_back(width);
   }
   auto isKnown = [&](Id<LirNode> list) {
     if (!list || loop.holds(list)) return false;
@@ -219,34 +227,12 @@ std::optional<TableLoop> findTableLoop(LirOptimizer& optimizer, const NaturalLoo
   return rowsStay(loop) ? std::optional(loop) : std::nullopt;
 }
 
-/// Writes the blocks between the two loops.
-struct StepWriter {
-  LirOptimizer& optimizer;
-  Id<LirBlock> block{};
-
-  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
-    Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
-    nodesOf(optimizer, block).push_back(node);
-    return node;
-  }
-  Id<LirNode> number(int64_t value) {
-    return makeIntConstant(optimizer, LirValueType::Int64, value);
-  }
-  void choose(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirBlock> whenTrue,
-              Id<LirBlock> whenFalse) {
-    Id<LirNode> test = newCompare(optimizer, code, a, b);
-    nodesOf(optimizer, block).push_back(test);
-    nodesOf(optimizer, block).push_back(newChoice(optimizer, test, whenTrue, whenFalse));
-  }
-};
-
 /// What the copy of the loop finds in place of the list.
 struct FlatTable {
   Id<LirNode> block{};
   Id<LirNode> elements{};  // the address of the first
-  Id<LirNode>
-      rowShift{};       // its last 6 bits: how far an index moves to give the distance of its row
-  Id<LirNode> width{};  // the length of the rows
+  Id<LirNode> rowShift{};  // moves an index to the distance of its row
+  Id<LirNode> width{};     // the length of the rows
 };
 
 /// Lets the copy of the loop read the table.
@@ -262,7 +248,7 @@ void readTable(TableLoop& loop, const BlockCopies& copies, const FlatTable& tabl
   }
   for (auto [original, copy] : copies.blocks) {
     std::vector<Id<LirNode>> old = std::exchange(nodesOf(optimizer, copy), {});
-    StepWriter writer{optimizer, copy};
+    BlockWriter writer{optimizer, copy};
     for (Id<LirNode> id : old) {
       nodesOf(optimizer, copy).push_back(id);
       if (rows.contains(objectOf(optimizer, id, ListObject::count))) {
@@ -322,7 +308,7 @@ FlatTable writeLook(const TableLoop& loop, const ReadCounter& counter, Id<LirBlo
   LirOptimizer& optimizer = loop.optimizer;
   constexpr LirValueType word = LirValueType::Int64;
   constexpr LirValueType pointer = LirValueType::Pointer;
-  StepWriter writer{optimizer, block};
+  BlockWriter writer{optimizer, block};
   const RowsPlace& place = loop.reads[0].place;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   auto written = [&](size_t i) { return loop.written[i] ? loop.written[i] : none; };
@@ -370,7 +356,7 @@ void splitLoop(TableLoop& loop, const ReadCounter& counter, LirCompareCode code)
   Id<LirBlock> missing = newBlock(optimizer, {});
   Id<LirBlock> found = newBlock(optimizer, {});
   Id<LirBlock> back = newForwardingBlock(optimizer, header);
-  StepWriter writer{optimizer, test};
+  BlockWriter writer{optimizer, test};
   Id<LirNode> left = writer.write(LirOpKind::Load, LirValueType::Int64, counter.left);
   writer.choose(code, left, writer.number(0), look, back);
   FlatTable table = writeLook(loop, counter, look, found, missing);

@@ -101,6 +101,63 @@ Automaton:
             state = next
         return sum
 
+    # Late, it makes a list shorter that may be one of the rows.
+    shorten(text=string, found=[int]) -> int:
+        state = 0
+        sum = 0
+        for letter in text:
+            state = self.ways[state][int(letter) % 2]
+            if sum > 4000 and length(found) > 2:
+                found.pop()
+            sum += state + length(self.ways[state])
+        return sum
+
+# Each level asks for the one below in front of its signs and behind each of them. A name goes on in
+# another text.
+Terms:
+    text = string
+    at = 0
+    order = ""
+
+    init(text=string):
+        self.text = text
+
+    sign() -> char:
+        return self.text[self.at] if self.at < length(self.text) else char("$")
+
+    sum() -> int:
+        total = self.product()
+        while self.sign() == char("+") or self.sign() == char("–"):
+            is_plus = self.sign() == char("+")
+            self.at += 1
+            next = self.product()
+            total = total + next if is_plus else total - next
+            self.order += "s"
+        return total
+
+    product() -> int:
+        total = self.factor()
+        while self.sign() == char("*"):
+            self.at += 1
+            total *= self.factor()
+        return total
+
+    factor() -> int:
+        first = self.sign()
+        self.at += 1
+        if first == char("("):
+            inner = self.sum()
+            self.at += 1
+            return inner
+        if first == char("é"):
+            self.text = "*(7–2)" if self.order == "" else "–4"
+            self.at = 0
+            return 3
+        return int(first) - 48
+
+    all() -> string:
+        return f"{self.sum()} {self.order} {self.at}"
+
 Main:
     # The same on texts, with a place to come back to.
     fits(pattern=string, name=string) -> bool:
@@ -233,6 +290,8 @@ Main:
         print(stack.sum, self.fall(5, stack.items), self.fall(0, [3]), stack.items[0])
         for text in ["", "a", "aab", "éaabb", "abé", "éé✓✓b", "xxab", "ab✓x✓ab"]:
             print(self.look(text, 0), self.back(text), self.find(text, 0, char("b")), self.find(text, 0, char("✓")))
+        for terms in ["1+2*3–4", "2*(3+4)*5–(9–8–7)", "é+1", "5–é*9", "1+2*é", "((2))*3*é–1", ""]:
+            print(Terms(terms).all())
         automaton = Automaton()
         text = ""
         for i in range(900):
@@ -242,6 +301,8 @@ Main:
             print(automaton.run(text, [0, 0, 0]), automaton.run(text, automaton.ways[1]), automaton.ways[1])
             automaton.ways[0].push(1)
             print(automaton.run(text + text, [0, 0, 0]), automaton.run("ab", [0, 0, 0]), automaton.run("", [0]))
+        automaton.ways = [[1, 2, 0], [2, 0, 1], [0, 1, 2]]
+        print(automaton.shorten(text + text, [1, 2, 3]), automaton.shorten(text + text, automaton.ways[1]), automaton.ways)
         print(automaton.turn(1000, [[Step(5, 1), Step(6, 0)], [Step(7, 2), Step(8, 2)], [Step(9, 0), Step(2, 1)]]))
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))

@@ -321,14 +321,26 @@ Ranges:
     is_special(number=int) -> bool:
         return number == 7 or number == 9 or number >= 11 and number <= 15 or number == 30 or number == 33
 
+    # The largest number, read without a sign.
+    missing(number=int) -> int:
+        match number:
+            case -1:
+                return 3
+            case -9, -5:
+                return 5
+            case -3, -4:
+                return 7
+            case _:
+                return 0
+
     kinds() -> [int]:
         found = [int]
         for code in [0, 39, 40, 41, 47, 48, 57, 58, 64, 65, 90, 95, 96, 122, 123, 127, 128, 296, 304, 65584, 0x10ffff]:
             found.push(self.kind(char(code)))
         for start in [-128, -127, -64, -1, 0, 31, 127]:
             found.push(self.halvings(i8(start)))
-        for number in [-9223372036854775807, -1, 0, 6, 7, 8, 10, 11, 15, 16, 33, 34, 263, 4294967303, 9223372036854775807]:
-            found.push(1 if self.is_special(number) else 0)
+        for number in [-9223372036854775807, -10, -9, -2, -1, 0, 6, 7, 8, 10, 11, 15, 16, 33, 34, 263, 4294967303, 9223372036854775807]:
+            found.push((1 if self.is_special(number) else 0) + 2 * self.missing(number))
         return found
 
 Main:
