@@ -88,8 +88,9 @@ struct ConstantWay {
 bool leadsTo(const LayoutState& state, int block, int target, int steps = 3) {
   if (block == target) return true;
   const FunctionShape& shape = state.shape;
-  return steps > 0 && !state.isPlaced[size_t(block)] &&
-         std::ranges::any_of(shape.successors[size_t(block)], [&](int successor) {
+  const std::vector<int>& successors = shape.successors[size_t(block)];
+  return steps > 0 && successors.size() <= 2 && !state.isPlaced[size_t(block)] &&
+         std::ranges::any_of(successors, [&](int successor) {
            return shape.loopDepth[size_t(successor)] == shape.loopDepth[size_t(target)] &&
                   leadsTo(state, successor, target, steps - 1);
          });
@@ -97,9 +98,11 @@ bool leadsTo(const LayoutState& state, int block, int target, int steps = 3) {
 
 bool givesConstants(const LayoutState& state, int way, int join) {
   constexpr int maximumConstants = 2;
+  constexpr size_t maximumEntries = 64;
   const LowIrModule& module = state.module;
   int constants = 0;
   for (Id<LirNode> phi : lirBlockPhis(module, state.blocks[size_t(join)])) {
+    if (lirOperands(module, module.nodes[phi]).size() > maximumEntries) return false;
     Id<LirNode> value = lirPhiValueFor(module, module.nodes[phi], state.blocks[size_t(way)]);
     LirOpKind kind = module.nodes[value].kind;
     if (kind == LirOpKind::FloatConstant) return false;

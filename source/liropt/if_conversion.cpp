@@ -363,6 +363,7 @@ Id<LirNode> findTruth(const LirOptimizer& optimizer, const IdleWay& whenTrue,
                       const IdleWay& whenFalse) {
   Id<LirNode> found;
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, whenTrue.to)) {
+    if (lirBlocks(optimizer.module, nodeAt(optimizer, phi)).size() > maximumEntries) return {};
     Id<LirNode> a = valueFrom(optimizer, phi, whenTrue.from);
     Id<LirNode> b = valueFrom(optimizer, phi, whenFalse.from);
     if (a == b) continue;
