@@ -22,16 +22,29 @@ extend Runtime:
     rt_string_append(place=int, text=string):
         added = Machine.text_address(text)
         added_size = Memory.load_i64(added + TextObject.size)
-        added_count = Memory.load_i64(added + TextObject.count)
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
+        if added_size < 8 and self.has_room(object, size + 6):
+            # Texts begin at whole words, which can always be read.
+            bytes = Memory.load_i64(Memory.load_i64(added + TextObject.data)) & ~(-1 << added_size * 8)
+            Memory.store_64(Memory.load_i64(object + TextObject.data) + size, bytes)
+            Memory.store_64(object + TextObject.hash, 0)
+            Memory.store_64(object + TextObject.size, size + added_size)
+            count = Memory.load_i64(object + TextObject.count) + Memory.load_i64(added + TextObject.count)
+            Memory.store_64(object + TextObject.count, count)
+        else:
+            self.append_long_text(place, object, added)
+
+    append_long_text(place=int, object=int, added=int):
+        added_size = Memory.load_i64(added + TextObject.size)
+        added_count = Memory.load_i64(added + TextObject.count)
+        size = Memory.load_i64(object + TextObject.size)
         data = self.room_behind(place, object, size + added_size)
-        object = Memory.load_i64(place)
+        text = Memory.load_i64(place)
         Memory.copy_memory(data + size, Memory.load_i64(added + TextObject.data), added_size)
         Memory.store_8(data + size + added_size, 0)
-        Memory.store_64(object + TextObject.size, size + added_size)
-        count = Memory.load_i64(object + TextObject.count) + added_count
-        Memory.store_64(object + TextObject.count, count)
+        Memory.store_64(text + TextObject.size, size + added_size)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added_count)
 
     # Makes the string in the place the caller's own, with a buffer for so many bytes, and gives the
     # address of its text.

@@ -70,9 +70,9 @@ bool isBetterNext(const LayoutState& state, int block, int successor, int next) 
   const FunctionShape& shape = state.shape;
   int deeper = shape.loopDepth[size_t(successor)] - shape.loopDepth[size_t(next)];
   if (deeper != 0) return deeper > 0;
-  return shape.rarity[size_t(successor)] < shape.rarity[size_t(next)] ||
-         isSecondTest(state, successor, next) || isForNone(state, block, next) ||
-         isForEqualLetters(state, block, next);
+  int rarer = shape.rarity[size_t(successor)] - shape.rarity[size_t(next)];
+  return rarer < 0 || (rarer == 0 && isSecondTest(state, successor, next)) ||
+         isForNone(state, block, next) || isForEqualLetters(state, block, next);
 }
 
 /// A way behind a branch that only gives constants to phis, and the other one, which gets to these

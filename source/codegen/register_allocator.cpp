@@ -563,7 +563,7 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
 /// Whether the value had better be in memory than in a register of the caller, for which the
 /// function would need a frame on all ways.
 bool staysOutOfFrame(const AllocationState& state, const Candidate& candidate) {
-  constexpr int64_t frameWeight = 8 * plainWeight;
+  constexpr int64_t frameWeight = 12 * plainWeight;
   return candidate.isEarly && !state.framesAll &&
          state.weightOutOfFrame + candidate.weight <= frameWeight;
 }

@@ -161,6 +161,40 @@ bool isSameWay(const LirOptimizer& optimizer, const WayOut& a, const WayOut& b) 
          });
 }
 
+/// What the function returns behind the way; none when it does more first.
+Id<LirNode> returnedBehind(const LirOptimizer& optimizer, const WayOut& out) {
+  Id<LirNode> end = terminatorOf(optimizer, out.target, LirOpKind::Return);
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[out.target].nodes;
+  bool onlyReturns =
+      end && std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> id) {
+        return nodeAt(optimizer, id).kind == LirOpKind::Phi || isIntConstant(optimizer, id);
+      });
+  if (!onlyReturns) return {};
+  Id<LirNode> value = nodeAt(optimizer, end).a;
+  bool isOwnPhi = value && nodeAt(optimizer, value).kind == LirOpKind::Phi &&
+                  std::ranges::find(nodes, value) != nodes.end();
+  return isOwnPhi ? phiValue(optimizer, value, out) : value;
+}
+
+bool fitsTable(const LirOptimizer& optimizer, Id<LirNode> value) {
+  return isIntConstant(optimizer, value) && nodeAt(optimizer, value).immediate >= 0 &&
+         nodeAt(optimizer, value).immediate <= UINT8_MAX;
+}
+
+/// Whether numbers that a table can hold are all that tells the ways apart.
+bool differByNumbers(const LirOptimizer& optimizer, const WayOut& a, const WayOut& b) {
+  auto areNumbers = [&optimizer](Id<LirNode> x, Id<LirNode> y) {
+    return x == y || (fitsTable(optimizer, x) && fitsTable(optimizer, y));
+  };
+  if (a.target != b.target) {
+    Id<LirNode> x = returnedBehind(optimizer, a);
+    return x && areNumbers(x, returnedBehind(optimizer, b));
+  }
+  return std::ranges::all_of(lirBlockPhis(optimizer.module, a.target), [&](Id<LirNode> phi) {
+    return areNumbers(phiValue(optimizer, phi, a), phiValue(optimizer, phi, b));
+  });
+}
+
 std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestRegion& region) {
   int bits = bitsOf(nodeAt(optimizer, region.root).type);
   uint64_t greatest = truncateUnsigned(~uint64_t(0), bits);
@@ -183,15 +217,22 @@ std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestReg
     auto known = std::ranges::find_if(
         table.outs, [&](const WayOut& other) { return isSameWay(optimizer, out, other); });
     ways.push_back(uint8_t(known - table.outs.begin()));
-    if (known == table.outs.end()) table.outs.push_back(out);
+    if (known != table.outs.end()) continue;
+    table.outs.push_back(out);
+    // A branch can only tell two ways apart.
+    bool needsNumbers = table.outs.size() > 2;
+    if (needsNumbers && !(differByNumbers(optimizer, table.outs[0], table.outs[1]) &&
+                          differByNumbers(optimizer, table.outs[0], out))) {
+      return {};
+    }
   }
   table.coversAll = greatest < largestTable;
   if (!table.coversAll && ways.front() == ways.back()) table.first = starts[1];
-  uint64_t end = table.coversAll ? greatest + 1 : starts.back() + 1;
-  if (end - table.first > largestTable) return {};
+  uint64_t last = table.coversAll ? greatest : starts.back();
+  if (last - table.first >= largestTable) return {};
   size_t at = 0;
-  for (uint64_t value = table.first; value < end; value++) {
-    while (at + 1 < starts.size() && starts[at + 1] <= value) at++;
+  for (uint64_t i = 0; i <= last - table.first; i++) {
+    while (at + 1 < starts.size() && starts[at + 1] <= table.first + i) at++;
     table.ways.push_back(ways[at]);
   }
   return table;
@@ -207,9 +248,8 @@ std::optional<WayNumbers> constantsOf(const LirOptimizer& optimizer,
   WayNumbers numbers;
   for (const WayOut& out : outs) {
     Id<LirNode> value = valueOf(out);
-    if (!isIntConstant(optimizer, value)) return {};
+    if (!fitsTable(optimizer, value)) return {};
     numbers.push_back(nodeAt(optimizer, value).immediate);
-    if (numbers.back() < 0 || numbers.back() > UINT8_MAX) return {};
   }
   return numbers;
 }
@@ -319,21 +359,6 @@ bool chooseConstants(LirOptimizer& optimizer, const TestRegion& region, const Ch
   }
   leaveBy(optimizer, head, newBranch(optimizer, between), {between});
   return true;
-}
-
-/// What the function returns behind the way; none when it does more first.
-Id<LirNode> returnedBehind(const LirOptimizer& optimizer, const WayOut& out) {
-  Id<LirNode> end = terminatorOf(optimizer, out.target, LirOpKind::Return);
-  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[out.target].nodes;
-  bool onlyReturns =
-      end && std::all_of(nodes.begin(), nodes.end() - 1, [&](Id<LirNode> id) {
-        return nodeAt(optimizer, id).kind == LirOpKind::Phi || isIntConstant(optimizer, id);
-      });
-  if (!onlyReturns) return {};
-  Id<LirNode> value = nodeAt(optimizer, end).a;
-  bool isOwnPhi = value && nodeAt(optimizer, value).kind == LirOpKind::Phi &&
-                  std::ranges::find(nodes, value) != nodes.end();
-  return isOwnPhi ? phiValue(optimizer, value, out) : value;
 }
 
 /// Returns a constant from a table.

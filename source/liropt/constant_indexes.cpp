@@ -102,7 +102,137 @@ bool joinTests(LirOptimizer& optimizer, const IndexTest& first) {
   return true;
 }
 
+// --- Indexes that lie behind several fixed places ---
+
+/// A branch that goes on when the sum of a number and a fixed one is below a length, and else ends
+/// the program. Both the length and the second number come from outside the loop.
+struct SumTest {
+  Id<LirBlock> block{};
+  Id<LirNode> length{};
+  Id<LirNode> number{};
+  Id<LirNode> fixed{};
+};
+
+/// Without a length for blocks that end in another way. The nodes of the loop are marked.
+SumTest readSumTest(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  Id<LirNode> last = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!last) return {};
+  const LirNode& branch = nodeAt(optimizer, last);
+  const LirNode& compare = nodeAt(optimizer, branch.a);
+  auto isFixed = [&optimizer](Id<LirNode> value) {
+    return optimizer.mark[value] != optimizer.lastMark;
+  };
+  if (wayOn(optimizer, branch) != branch.target || compare.kind != LirOpKind::IntCompare ||
+      compareCode(compare) != LirCompareCode::UnsignedLess || !isFixed(compare.b)) {
+    return {};
+  }
+  const LirNode& sum = nodeAt(optimizer, compare.a);
+  if (sum.kind != LirOpKind::Add || sum.type != LirValueType::Int64 ||
+      isFixed(sum.a) == isFixed(sum.b) || isIntConstant(optimizer, sum.b)) {
+    return {};
+  }
+  bool isSecond = isFixed(sum.a);
+  return {block, compare.b, isSecond ? sum.b : sum.a, isSecond ? sum.a : sum.b};
+}
+
+/// Computes before the loop below what the number stays inside with each of the fixed ones.
+Id<LirNode> writeLimit(LirOptimizer& optimizer, Id<LirBlock> entry,
+                       const std::vector<SumTest>& tests) {
+  constexpr LirValueType word = LirValueType::Int64;
+  std::vector<Id<LirNode>> nodes;
+  auto write = [&](Id<LirNode> node, Id<LirNode> third = {}) {
+    if (third) nodeAt(optimizer, node).c = third;
+    return nodes.emplace_back(node);
+  };
+  LowIrModule& module = optimizer.module;
+  Id<LirNode> limit;
+  for (const SumTest& test : tests) {
+    Id<LirNode> fits =
+        write(newCompare(optimizer, LirCompareCode::UnsignedLessOrEqual, test.fixed, test.length));
+    Id<LirNode> room =
+        write(lirAppendNode(module, LirOpKind::Subtract, word, test.length, test.fixed));
+    room = write(lirAppendNode(module, LirOpKind::Select, word, fits, room),
+                 makeIntConstant(optimizer, word, 0));
+    if (limit) {
+      Id<LirNode> isLess = write(newCompare(optimizer, LirCompareCode::UnsignedLess, room, limit));
+      room = write(lirAppendNode(module, LirOpKind::Select, word, isLess, room), limit);
+    }
+    limit = room;
+  }
+  growNodeTables(optimizer);
+  insertBeforeTerminator(optimizer, entry, nodes);
+  return limit;
+}
+
+/// A block that makes all of the tests.
+Id<LirBlock> newTests(LirOptimizer& optimizer, const std::vector<SumTest>& tests,
+                      const LirNode& branch) {
+  LowIrModule& module = optimizer.module;
+  std::vector<Id<LirNode>> nodes;
+  Id<LirNode> all;
+  for (const SumTest& test : tests) {
+    nodes.push_back(
+        lirAppendNode(module, LirOpKind::Add, LirValueType::Int64, test.number, test.fixed));
+    nodes.push_back(newCompare(optimizer, LirCompareCode::UnsignedLess, nodes.back(), test.length));
+    if (all) {
+      nodes.push_back(lirAppendNode(module, LirOpKind::And, LirValueType::Int8, all, nodes.back()));
+    }
+    all = nodes.back();
+  }
+  nodes.push_back(newChoice(optimizer, all, branch.target, branch.falseTarget));
+  nodeAt(optimizer, nodes.back()).isSlowPath = true;
+  return newBlock(optimizer, nodes);
+}
+
+/// Compares the number itself with one limit in place of all its sums. Only one that is negative,
+/// or leads out of the list, takes the tests one by one.
+bool joinSumTests(LirOptimizer& optimizer, Id<LirBlock> entry, const SumTest& first,
+                  std::vector<Id<LirBlock>>& added) {
+  std::vector<SumTest> tests{first};
+  Id<LirBlock> block = onlyNext(optimizer, first.block);
+  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
+    SumTest test = readSumTest(optimizer, block);
+    if (test.length == first.length && test.number == first.number) tests.push_back(test);
+    block = onlyNext(optimizer, block);
+  }
+  if (tests.size() == 1) return false;
+  Id<LirNode> limit = writeLimit(optimizer, entry, tests);
+  const LirNode branch = nodeAt(optimizer, blockTerminator(optimizer, first.block));
+  Id<LirBlock> slow = newTests(optimizer, tests, branch);
+  added.push_back(slow);
+  for (size_t i = 1; i < tests.size(); i++) goOn(optimizer, tests[i].block);
+  addPhiIncomingLike(optimizer, branch.target, first.block, slow);
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first.block);
+  Id<LirNode> isInside = newCompare(optimizer, LirCompareCode::UnsignedLess, first.number, limit);
+  nodes.back() = isInside;
+  nodes.push_back(newChoice(optimizer, isInside, branch.target, slow));
+  growNodeTables(optimizer);
+  return true;
+}
+
 }  // namespace
+
+bool joinIndexTests(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  if (!hasReturningEdge(optimizer.graph)) return false;
+  std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+  LoopNest nest = findLoopNest(optimizer, loops);
+  std::vector<Id<LirBlock>> added;
+  for (size_t i = 0; i < loops.size(); i++) {
+    std::optional<LoopWays> ways =
+        nest.hasInner[i] ? std::nullopt : findLoopWays(optimizer, loops[i]);
+    if (!ways) continue;
+    markNodes(optimizer, loops[i]);
+    Id<LirBlock> entry = optimizer.graph.blocks[size_t(ways->entry)];
+    for (int position : loops[i].blocks) {
+      SumTest test = readSumTest(optimizer, optimizer.graph.blocks[size_t(position)]);
+      if (test.length) joinSumTests(optimizer, entry, test, added);
+    }
+  }
+  if (!added.empty()) addBlocks(optimizer, added);
+  placeNewConstants(optimizer);
+  return !added.empty();
+}
 
 bool testHighestIndexFirst(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);

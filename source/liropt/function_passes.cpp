@@ -200,6 +200,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     }
     runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);
+    runPass(optimizer, "joinIndexTests", joinIndexTests, simplify);
     if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
       mergeEqualValues(optimizer);

@@ -222,6 +222,8 @@ Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value)
 /// Where a list is only read at several constant indexes, lets the test of the highest one take the
 /// place of all.
 bool testHighestIndexFirst(LirOptimizer& optimizer);
+/// Lets one test tell loops that a number leads to elements behind each of several fixed places.
+bool joinIndexTests(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);
 bool convertCompareChainsToSwitch(LirOptimizer& optimizer);
 /// Takes from a table what many tests of a letter or another small number decide.

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 
 #include "liropt/passes.h"
 
@@ -37,6 +38,7 @@ struct SplitCandidate {
   bool canSplit = true;
   bool isCopied = false;       // or filled, the whole or a part
   LirTypeSet copiedTypes = 0;  // that the copies name
+  bool isReturned = false;     // copied to where a caller wants it
   std::vector<Field> fields;   // by offset
   std::vector<ByteRange> ranges;
 };
@@ -142,7 +144,10 @@ void noteBlockAccess(SplitState& state, const LirNode& node) {
     if (place == nullptr) continue;
     SplitCandidate& slot = state.slots[place->slot];
     slot.isCopied = true;
-    if (node.kind == LirOpKind::Copy) slot.copiedTypes |= writtenTypes(node);
+    if (node.kind == LirOpKind::Copy) {
+      slot.copiedTypes |= writtenTypes(node);
+      slot.isReturned |= nodeAt(state.optimizer, node.a).kind == LirOpKind::Parameter;
+    }
     if (node.kind == LirOpKind::Fill && node.code != 0) slot.canSplit = false;
     noteRange(state, *place, node.immediate);
   }
@@ -226,6 +231,15 @@ LirValueType onlyType(const SplitCandidate& slot) {
   return LirValueType::Int64;
 }
 
+/// Whether the slot goes to callers with values of several sizes, whose places only they can tell
+/// when this function has taken the place of a call.
+bool hasUnknownFields(const SplitCandidate& slot) {
+  constexpr LirTypeSet words = typeBit(LirValueType::Int64) | typeBit(LirValueType::Float64) |
+                               typeBit(LirValueType::Pointer) | typeBit(LirValueType::None);
+  return slot.isReturned && (slot.copiedTypes & ~words) != 0 &&
+         !std::has_single_bit(slot.copiedTypes);
+}
+
 /// Covers the bytes from `offset` to `end` with numbers that no range cuts.
 void coverGap(const SplitCandidate& slot, std::vector<Field>& fields, int64_t offset, int64_t end) {
   while (offset < end) {
@@ -255,7 +269,8 @@ bool areWords(const std::vector<Field>& fields) {
 /// Completes the fields so that they cover the slot.
 void completeFields(SplitCandidate& slot) {
   // What only travels as a whole does so faster in large pieces.
-  if (slot.fields.empty() && slot.size > maximumWordwiseSize) slot.canSplit = false;
+  bool isWordwise = slot.size <= maximumWordwiseSize && !hasUnknownFields(slot);
+  if (slot.fields.empty() && !isWordwise) slot.canSplit = false;
   if (!slot.canSplit) return;
   std::vector<Field> fields;
   int64_t end = 0;

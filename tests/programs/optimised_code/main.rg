@@ -321,14 +321,26 @@ Ranges:
     is_special(number=int) -> bool:
         return number == 7 or number == 9 or number >= 11 and number <= 15 or number == 30 or number == 33
 
+    # The largest number, read without a sign.
+    missing(number=int) -> int:
+        match number:
+            case -1:
+                return 3
+            case -9, -5:
+                return 5
+            case -3, -4:
+                return 7
+            case _:
+                return 0
+
     kinds() -> [int]:
         found = [int]
         for code in [0, 39, 40, 41, 47, 48, 57, 58, 64, 65, 90, 95, 96, 122, 123, 127, 128, 296, 304, 65584, 0x10ffff]:
             found.push(self.kind(char(code)))
         for start in [-128, -127, -64, -1, 0, 31, 127]:
             found.push(self.halvings(i8(start)))
-        for number in [-9223372036854775807, -1, 0, 6, 7, 8, 10, 11, 15, 16, 33, 34, 263, 4294967303, 9223372036854775807]:
-            found.push(1 if self.is_special(number) else 0)
+        for number in [-9223372036854775807, -10, -9, -2, -1, 0, 6, 7, 8, 10, 11, 15, 16, 33, 34, 263, 4294967303, 9223372036854775807]:
+            found.push((1 if self.is_special(number) else 0) + 2 * self.missing(number))
         return found
 
 Main:
@@ -518,6 +530,11 @@ Main:
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
+        squares = [int]
+        for i in range(30):
+            squares.push(i * i)
+        print(self.stepped(10, 15, 20, [0, -3, 5, -10, 9], squares), self.stepped(0, 29, 7, [0, 0], squares))
+        print(self.stepped(3, 4, 5, [-3, 24, 2], squares), self.stepped(-2, 1 << 62, 5, [int], squares))
         print(self.nearby(0, 0, [[int]]), self.corners_of([7, 5, 3, 2, 9]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
@@ -934,6 +951,13 @@ Main:
             wide = max(min(wide + 1, u64(value)), u64(value) >> 60, 2)
             short = min(short + 1, i8(value % 100), i8(90))
         return f"{low} {high} {wide} {short}"
+
+    # One test for three lists behind each other; steps below 0 may lead into another one.
+    stepped(first=int, second=int, third=int, steps=[int], values=[int]) -> int:
+        sum = 0
+        for step in steps:
+            sum = sum * 3 + values[first + step] + values[second + step] - values[third + step]
+        return sum
 
     # One test for all places, but none for the last ones before something was printed.
     corners_of(values=[int]) -> int:
