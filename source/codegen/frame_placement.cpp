@@ -378,7 +378,7 @@ bool onlySavesRegisters(FunctionPlan& plan) {
   const FunctionFrame& frame = plan.frame;
   if (frame.usesPlatformConvention || !frame.savedFloats.empty() || frame.hasObjects) return false;
   for (size_t block = 0; block < plan.blocks().size(); block++) {
-    bool endsProgram = endOf(plan, block) == LirOpKind::Unreachable;
+    bool isLast = plan.shape.successors[block].empty();
     bool needsMore = findNode(plan, block, [&](Id<LirNode> id) {
       const LirNode& node = plan.at(id);
       LocationKind where = plan.locations[id].kind;
@@ -387,7 +387,7 @@ bool onlySavesRegisters(FunctionPlan& plan) {
       if (isOnStack || where == LocationKind::Slot) return true;
       if (node.kind == LirOpKind::Intrinsic) return !worksWithoutFrame(node);
       return isCall(node.kind) && !canReturnByJump(plan, id) &&
-             (!endsProgram || takesFrame(plan, block, id, false));
+             (!isLast || takesFrame(plan, block, id, false));
     });
     if (needsMore) return false;
   }

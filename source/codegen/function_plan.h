@@ -177,8 +177,8 @@ void foldSpilledResults(FunctionPlan& plan);
 /// Gives what is computed before the function makes its frame, and has to survive a call behind
 /// that, another name there: its first register then needs no saving. Fills `allocator.frames`.
 void separateEarlyValues(FunctionPlan& plan);
-/// Whether the function needs a frame for nothing but registers of the caller, as long as nothing
-/// ends the program.
+/// Whether the function needs a frame for nothing but registers of the caller and rare calls where
+/// it ends, which can make the rest of it for themselves.
 bool onlySavesRegisters(FunctionPlan& plan);
 /// Decides which blocks run with the frame, given the locations. Without `mayBeLate` all do.
 void placeFrame(FunctionPlan& plan, bool mayBeLate);

@@ -22,8 +22,9 @@ struct VariableGroup {
   bool contains(Id<IrLocal> local) const {
     return std::find(locals.begin(), locals.end(), local) != locals.end();
   }
+  bool isTooLarge() const { return locals.size() > LiveRange::mostLocals; }
   void add(Id<IrLocal> local) {
-    if (!contains(local)) locals.push_back(local);
+    if (!isTooLarge() && !contains(local)) locals.push_back(local);
   }
 };
 
@@ -41,7 +42,7 @@ bool findGroup(const ReferenceState& state, HolderFlow& flow, VariableGroup& gro
     const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
     flow.stepsLeft -= int64_t(definitions.size() + uses.size());
     if (isParameter(state, local) || state.localMarks[size_t(local.index)].isEscaped ||
-        group.locals.size() > LiveRange::mostLocals || flow.stepsLeft < 0) {
+        group.isTooLarge() || flow.stepsLeft < 0) {
       return false;
     }
     for (Id<IrNode> id : definitions) {
@@ -72,7 +73,7 @@ bool findGroup(const ReferenceState& state, HolderFlow& flow, VariableGroup& gro
       }
     }
   }
-  return true;
+  return !group.isTooLarge();
 }
 
 /// Adds what is reached through the locals. False when there is too much.

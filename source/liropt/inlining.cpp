@@ -22,9 +22,9 @@ struct CallPlace {
   size_t index = 0;  // of the call in the block
   bool isFirstBlock = false;
   bool inLoop = false;
-  bool isDoomed = false;    // every path from here ends in a failure
-  bool isRepeated = false;  // the function makes a few calls of the same callee
-  bool isPair = false;      // this call and another one, perhaps in a loop, are all of the callee
+  bool isDoomed = false;  // every path from here ends in a failure
+  int calls = 1;          // that the function makes of the same callee
+  bool isPair = false;    // this call and another one, perhaps in a loop, are all of the callee
 };
 
 /// Skips blocks that only lead on to another one.
@@ -106,10 +106,16 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
     return true;
   }
   if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee)) {
-    // There are many of these: whatever reads an element of a list.
-    return facts.cost <= (place.inLoop || place.isRepeated ? limits.leaf
-                          : facts.readsText                ? limits.any * 5
-                                                           : limits.any * 3);
+    // There are many of these: whatever reads an element of a list. Whoever looks around a place
+    // asks for each neighbour, and the copies have much in common.
+    constexpr int fewestNeighbours = 4;
+    constexpr int mostNeighbours = 12;
+    bool mayBeLarge =
+        (place.inLoop || place.calls >= fewestNeighbours) && place.calls <= mostNeighbours;
+    return facts.cost <= (mayBeLarge        ? limits.leaf
+                          : place.inLoop    ? limits.leafLoop
+                          : facts.readsText ? limits.any * 5
+                                            : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
@@ -526,9 +532,6 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
   std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   bool hasLoop = std::ranges::find(inLoop, 1) != inLoop.end();
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
-  // Whoever looks around a place asks for each neighbour: the copies have much in common.
-  constexpr int fewestNeighbours = 4;
-  constexpr int mostNeighbours = 12;
   Map<Id<LirFunction>, int> calls;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     if (Id<LirFunction> callee = calleeFunction(optimizer, node)) calls[callee]++;
@@ -551,7 +554,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
           !callMatchesSignature(optimizer, call, callee)) {
         continue;
       }
-      place.isRepeated = calls[callee] >= fewestNeighbours && calls[callee] <= mostNeighbours;
+      place.calls = calls[callee];
       const FunctionFacts& facts = optimizer.facts[callee];
       const LirFunction& function = optimizer.module.functions[callee];
       place.isPair = hasLoop && calls[callee] == 2 && facts.callSites == 2 && !facts.addressTaken &&

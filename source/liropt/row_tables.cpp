@@ -16,8 +16,8 @@ constexpr int maximumSearches = 32;  // for loops with rows: each of them reads 
 constexpr size_t maximumBlocks = 32;
 constexpr size_t maximumSteadyRows = 16;
 constexpr int64_t maximumRows = 1024;
-/// A table pays after so many rounds of a loop with an inner one that goes from row to row; for
-/// other loops as many as there are rows.
+/// A table pays after so many rounds of a loop with an inner one that goes from row to row, when
+/// these read twice as many rows as there are; for other loops after as many rounds as rows.
 constexpr int64_t roundsForNest = 3;
 
 /// What a loop reads of a row that it finds by an index.
@@ -37,6 +37,8 @@ struct RowLoop {
   std::vector<RowReads> reads{};
   LoopRange range{};
   bool isNest = false;  // an inner loop reads the rows
+  /// Of the inner loop, when its rounds are known before the nest.
+  std::optional<LoopRange> innerRange{};
 };
 
 bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
@@ -141,6 +143,18 @@ bool runsThrough(const LirOptimizer& optimizer, const NaturalLoop& loop,
          });
 }
 
+/// Needs the marks of the nodes in the whole loop.
+std::optional<LoopRange> findInnerRange(const RowLoop& loop, const NaturalLoop& inner) {
+  LirOptimizer& optimizer = loop.optimizer;
+  std::optional<LoopWays> ways = findLoopWays(optimizer, inner);
+  std::optional<LoopRange> range =
+      ways ? findLoopRange(optimizer, inner, *ways) : std::optional<LoopRange>{};
+  auto isKnown = [&](Id<LirNode> bound) {
+    return isIntConstant(optimizer, bound) || optimizer.mark[bound] != optimizer.lastMark;
+  };
+  return range && isKnown(range->start) && isKnown(range->limit) ? range : std::nullopt;
+}
+
 /// The largest loop around the inner one in which its rows stay the same.
 std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops,
                                    const LoopNest& nest, int inner, std::vector<RowReads> reads) {
@@ -181,6 +195,7 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
   std::optional<LoopRange> range = findLoopRange(optimizer, loop.natural, *ways);
   if (!range) return {};
   loop.range = *range;
+  if (loop.isNest) loop.innerRange = findInnerRange(loop, loops[size_t(inner)]);
   return loop;
 }
 
@@ -218,10 +233,22 @@ Id<LirNode> writeTable(TableWriter& writer, const RowLoop& loop, Id<LirNode> tab
   Id<LirNode> count = writer.readHeader(list, ListObject::count, word);
   Id<LirNode> last = writer.nodes.write(LirOpKind::Add, word, count, writer.nodes.number(-1));
   writer.require(LirCompareCode::UnsignedLess, last, writer.nodes.number(maximumRows));
-  Id<LirNode> rounds =
-      writer.nodes.write(LirOpKind::Subtract, word, loop.range.limit, loop.range.start);
+  auto roundsOf = [&](const LoopRange& range) {
+    auto bound = [&](Id<LirNode> value) {
+      return isIntConstant(optimizer, value) ? writer.nodes.number(signedConstant(optimizer, value))
+                                             : value;
+    };
+    return writer.nodes.write(LirOpKind::Subtract, word, bound(range.limit), bound(range.start));
+  };
+  Id<LirNode> rounds = roundsOf(loop.range);
   writer.require(LirCompareCode::SignedLess,
                  loop.isNest ? writer.nodes.number(roundsForNest) : count, rounds);
+  if (loop.innerRange) {
+    Id<LirNode> all =
+        writer.nodes.write(LirOpKind::Multiply, word, rounds, roundsOf(*loop.innerRange));
+    Id<LirNode> enough = writer.nodes.write(LirOpKind::Add, word, count, count);
+    writer.require(LirCompareCode::SignedLess, enough, all);
+  }
   Id<LirNode> first = writer.nodes.write(LirOpKind::Load, pointer, loop.rows);
   writer.require(LirCompareCode::NotEqual, first, none);
   Id<LirNode> length = writer.readHeader(first, ListObject::count, word);

@@ -57,7 +57,7 @@ struct X64Generator : FunctionPlan {
   int64_t epilogue = -1;
   EarlyReturn earlyReturn{};
   bool returnsByJump = false;       // the call before the return has become a jump
-  bool onlySavesRegisters = false;  // and calls that end the program make the rest of the frame
+  bool onlySavesRegisters = false;  // and calls make the rest of the frame
 
   /// r15 holds the address of the `ThreadBlock`.
   bool keepsBlockInRegister() const { return reservedRegister == r15; }

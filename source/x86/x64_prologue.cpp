@@ -77,6 +77,14 @@ void placeParameters(X64Generator& generator) {
   }
 }
 
+/// Behind saved registers the frame of a call needs the return address of the function once more,
+/// or twice to lie straight.
+int repeatedAddresses(const X64Generator& generator) {
+  size_t saved = generator.frame.savedIntegers.size();
+  if (saved == 0 || !hasFrame(generator, generator.currentBlock)) return 0;
+  return saved % 2 == 0 ? 2 : 1;
+}
+
 }  // namespace
 
 void loadThreadSlot(X64Generator& generator, int to) {
@@ -160,10 +168,9 @@ void enterCallFrame(X64Generator& generator) {
   bool isFramed = hasFrame(generator, generator.currentBlock);
   if (isFramed && !generator.onlySavesRegisters) return;
   X86Emitter& emitter = generator.emitter;
-  // Behind saved registers the frame needs the return address once more, or twice to lie straight.
-  if (auto saved = int32_t(generator.frame.savedIntegers.size()); isFramed && saved > 0) {
-    emitPushMem(emitter, {.base = rsp, .displacement = saved * 8});
-    if (saved % 2 == 0) emitPushMem(emitter, {.base = rsp});
+  for (int i = 0; i < repeatedAddresses(generator); i++) {
+    auto saved = int32_t(generator.frame.savedIntegers.size());
+    emitPushMem(emitter, {.base = rsp, .displacement = i == 0 ? saved * 8 : 0});
   }
   emitPush(emitter, rbp);
   emitMovRegReg(emitter, rbp, rsp);
@@ -172,11 +179,13 @@ void enterCallFrame(X64Generator& generator) {
 }
 
 void leaveCallFrame(X64Generator& generator) {
-  // Calls behind saved registers end the program.
-  if (hasFrame(generator, generator.currentBlock)) return;
-  emitAluImm(generator.emitter, X86Alu::Add, rsp, generator.frame.size, true);
-  emitPop(generator.emitter, rbp);
-  generator.emitter.hasFramePointer = false;
+  if (hasFrame(generator, generator.currentBlock) && !generator.onlySavesRegisters) return;
+  X86Emitter& emitter = generator.emitter;
+  emitAluImm(emitter, X86Alu::Add, rsp, generator.frame.size, true);
+  emitPop(emitter, rbp);
+  emitter.hasFramePointer = false;
+  int addresses = repeatedAddresses(generator);
+  if (addresses > 0) emitAluImm(emitter, X86Alu::Add, rsp, addresses * 8, true);
 }
 
 void emitIntegerMoves(X86Emitter& emitter, std::vector<RegisterMove> moves) {
