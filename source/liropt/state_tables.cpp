@@ -441,7 +441,8 @@ bool flattenStateTables(LirOptimizer& optimizer) {
     LoopNest nest = findLoopNest(optimizer, loops);
     for (size_t i = 0; i < loops.size(); i++) {
       Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
-      if (!seen.add(header) || nest.hasInner[i]) continue;
+      bool isRare = nodeAt(optimizer, blockTerminator(optimizer, header)).isSlowPath;
+      if (!seen.add(header) || nest.hasInner[i] || isRare) continue;
       std::optional<TableLoop> loop = findTableLoop(optimizer, loops[i]);
       if (!loop) continue;
       Id<LirNode> element = loop->reads[0].element;

@@ -106,10 +106,11 @@ Automaton:
         state = 0
         sum = 0
         for letter in text:
-            state = self.ways[state][int(letter) % 2]
+            next = self.ways[state][int(letter) % 2]
             if sum > 4000 and length(found) > 2:
                 found.pop()
-            sum += state + length(self.ways[state])
+            sum += next + length(self.ways[state])
+            state = next
         return sum
 
 # Each level asks for the one below in front of its signs and behind each of them. A name goes on in
