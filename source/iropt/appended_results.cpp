@@ -463,7 +463,11 @@ size_t appendCalls(CallWriter& writer, PieceChain& chain) {
       Id<IrNode> user = chain.userOf(piece);
       return search.isBefore(user, call) || isKnownBefore(search, piece.value, call, user);
     });
-    if (!areKnown) continue;
+    if (!areKnown) {  // those stay where they are
+      done = i + 1;
+      last = chain.userOf(chain.pieces[i]);
+      continue;
+    }
     if (chain.sum && !chain.variable && !chain.place) {
       IrProgram& program = search.state.program;
       chain.variable = addIrLocal(program, writer.function, stringType, {});
