@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "iropt/place_replacements.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
@@ -44,11 +45,7 @@ struct TextSearch {
     return isOperation(id, BuiltinOperation::Format) ||
            isOperation(id, BuiltinOperation::StringConcat);
   }
-  /// The only node that gives a local its value; parameters have none.
-  Id<IrNode> definitionOf(Id<IrLocal> local) const {
-    if (isParameter(state, local) || definitionsOf(local).size() != 1) return {};
-    return definitionsOf(local)[0];
-  }
+  Id<IrNode> definitionOf(Id<IrLocal> local) const { return onlyDefinition(state, local); }
   bool isBefore(Id<IrNode> first, Id<IrNode> second) const {
     return state.nodeBlock[first] == state.nodeBlock[second] &&
            state.nodePosition[first] < state.nodePosition[second];
@@ -65,17 +62,6 @@ bool isMade(const TextSearch& search, Id<IrNode> id) {
   if (node.kind == IrNodeKind::Call) return search.forms.contains(Id<IrFunction>{node.target});
   return search.isSum(id) || search.isOperation(id, BuiltinOperation::ToText) ||
          search.isOperation(id, BuiltinOperation::StringFromChar);
-}
-
-bool isEmptyText(const TextSearch& search, Id<IrLocal> value) {
-  Id<IrNode> definition = search.definitionOf(value);
-  while (definition && search.node(definition).kind == IrNodeKind::Copy) {
-    definition = search.definitionOf(search.operand(definition, 0));
-  }
-  if (!definition) return false;
-  const IrNode& node = search.node(definition);
-  return node.kind == IrNodeKind::Constant && node.string &&
-         search.state.program.strings[node.string].text.empty();
 }
 
 /// Whether all that happens to the address is that texts and numbers are appended there.
@@ -119,7 +105,7 @@ Id<IrLocal> findGrowingResult(const TextSearch& search, const std::vector<Id<IrN
     const IrNode& node = search.node(id);
     if (node.kind == IrNodeKind::Default) continue;
     if (begins || node.kind != IrNodeKind::Copy || search.state.nodeBlock[id] != 0 ||
-        !isEmptyText(search, search.operand(id, 0))) {
+        !isEmptyText(search.state, search.operand(id, 0))) {
       return {};
     }
     begins = true;
@@ -463,7 +449,11 @@ size_t appendCalls(CallWriter& writer, PieceChain& chain) {
       Id<IrNode> user = chain.userOf(piece);
       return search.isBefore(user, call) || isKnownBefore(search, piece.value, call, user);
     });
-    if (!areKnown) continue;
+    if (!areKnown) {  // those stay where they are
+      done = i + 1;
+      last = chain.userOf(chain.pieces[i]);
+      continue;
+    }
     if (chain.sum && !chain.variable && !chain.place) {
       IrProgram& program = search.state.program;
       chain.variable = addIrLocal(program, writer.function, stringType, {});

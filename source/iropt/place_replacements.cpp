@@ -95,4 +95,15 @@ void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& re
   state.nodeDeleted[replacement.release] = true;
 }
 
+bool isEmptyText(const ReferenceState& state, Id<IrLocal> value) {
+  Id<IrNode> definition = onlyDefinition(state, value);
+  while (definition && state.program.nodes[definition].kind == IrNodeKind::Copy) {
+    definition = onlyDefinition(state, irOperand(state.program, definition, 0));
+  }
+  if (!definition) return false;
+  const IrNode& node = state.program.nodes[definition];
+  return node.kind == IrNodeKind::Constant && node.string &&
+         state.program.strings[node.string].text.empty();
+}
+
 }  // namespace rung

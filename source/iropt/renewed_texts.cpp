@@ -13,17 +13,6 @@ bool appends(const IrNode& node) {
                                               node.builtin == BuiltinOperation::StringAppendInt);
 }
 
-bool isEmptyText(const ReferenceState& state, Id<IrLocal> value) {
-  Id<IrNode> definition = onlyDefinition(state, value);
-  while (definition && state.program.nodes[definition].kind == IrNodeKind::Copy) {
-    definition = onlyDefinition(state, irOperand(state.program, definition, 0));
-  }
-  if (!definition) return false;
-  const IrNode& node = state.program.nodes[definition];
-  return node.kind == IrNodeKind::Constant && node.string &&
-         state.program.strings[node.string].text.empty();
-}
-
 /// Whether the current function appends to the variable.
 bool grows(const ReferenceState& state, Id<IrLocal> variable) {
   return std::ranges::any_of(state.localUses[size_t(variable.index)], [&](Id<IrNode> use) {
