@@ -177,8 +177,9 @@ Id<LirNode> returnedBehind(const LirOptimizer& optimizer, const WayOut& out) {
 }
 
 bool fitsTable(const LirOptimizer& optimizer, Id<LirNode> value) {
-  return isIntConstant(optimizer, value) && nodeAt(optimizer, value).immediate >= 0 &&
-         nodeAt(optimizer, value).immediate <= UINT8_MAX;
+  return isIntConstant(optimizer, value) &&
+         nodeAt(optimizer, value).type != LirValueType::Pointer &&
+         nodeAt(optimizer, value).immediate >= 0 && nodeAt(optimizer, value).immediate <= UINT8_MAX;
 }
 
 /// Whether numbers that a table can hold are all that tells the ways apart.
