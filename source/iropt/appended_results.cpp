@@ -572,7 +572,7 @@ bool isPrivateText(const TextSearch& search, Id<IrLocal> variable) {
       case IrNodeKind::Copy: return isMovedOut(search, use, variable);
       case IrNodeKind::CopyRetain:
       case IrNodeKind::Release:
-      case IrNodeKind::Compare: return true;
+      case IrNodeKind::Compare:
       case IrNodeKind::Return: return true;
       case IrNodeKind::Builtin:
         if (operationFacts(node.builtin).keepsCounts) return false;
