@@ -125,12 +125,14 @@ struct FramedBlocks {
 /// What comes behind a block with the frame has one, too, and so do all ways there. Only the ends
 /// of the function can do without: the frame goes before.
 void spreadFrame(const FunctionPlan& plan, FramedBlocks& blocks) {
+  std::vector<uint8_t> isReached(blocks.successors.size());  // with the frame, so all ways have it
   while (!blocks.added.empty()) {
     int block = blocks.added.back();
     blocks.added.pop_back();
     bool hasTable = endOf(plan, size_t(block)) == LirOpKind::Switch;
     for (int successor : blocks.successors[size_t(block)]) {
       if (blocks.isEnd(successor) && !hasTable && !blocks.isFramed[size_t(successor)]) continue;
+      if (std::exchange(isReached[size_t(successor)], uint8_t(1))) continue;
       blocks.add(successor);
       for (int before : blocks.predecessors[size_t(successor)]) blocks.add(before);
     }
