@@ -105,14 +105,6 @@ bool areSourcesStable(const ReferenceState& state, const VariableGroup& group, I
   });
 }
 
-/// No object ends while the nodes run, whoever keeps it.
-bool areObjectsKept(const ReferenceState& state, std::span<const Id<IrNode>> nodes, Id<Type> type) {
-  return analysisTypeKind(state, type) == TypeKind::Reference &&
-         std::ranges::all_of(nodes, [&](Id<IrNode> id) {
-           return state.nodeMarks[id].isPaired || isNodeReleaseFree(state, id);
-         });
-}
-
 }  // namespace
 
 bool canLendResult(const IrNode& node) {
@@ -139,9 +131,10 @@ bool borrowVariable(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy) {
     return std::find(group.releases.begin(), group.releases.end(), id) != group.releases.end();
   });
   collectChanges(state, range.nodes);
-  if (!areSourcesStable(state, group, type) && !areObjectsKept(state, range.nodes, type)) {
-    return false;
-  }
+  bool isKept = areSourcesStable(state, group, type) ||
+                (analysisTypeKind(state, type) == TypeKind::Reference &&
+                 areNodesReleaseFree(state, range.nodes));
+  if (!isKept) return false;
   if (!isWalkedInPeace(state, group.locals, range.nodes)) return false;
   for (Id<IrNode> id : group.copies) {
     state.program.nodes[id].kind = IrNodeKind::Copy;

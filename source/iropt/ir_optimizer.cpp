@@ -133,6 +133,11 @@ bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> id) {
   });
 }
 
+bool areNodesReleaseFree(const ReferenceState& state, std::span<const Id<IrNode>> nodes) {
+  return state.isReleaseFree[state.currentFunction] ||
+         std::ranges::all_of(nodes, [&](Id<IrNode> id) { return isNodeReleaseFree(state, id); });
+}
+
 void optimizeIr(CompilationContext& context, IrProgram& program) {
   ReferenceState state(program, context);
   findWeakTargets(state);

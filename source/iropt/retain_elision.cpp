@@ -200,9 +200,7 @@ bool isKeptAlive(const ReferenceState& state, Id<IrNode> candidate,
   if (node.kind == IrNodeKind::CopyRetain) return isValueStable(state, source);
   // A weak reference keeps nothing: nothing at all may be released.
   if (node.builtin == BuiltinOperation::WeakToReference) {
-    return state.isReleaseFree[state.currentFunction] ||
-           std::all_of(range.begin(), range.end(),
-                       [&](Id<IrNode> id) { return isNodeReleaseFree(state, id); });
+    return areNodesReleaseFree(state, range);
   }
   return isLocationKept(state, elementLocation(currentLocalType(state, source))) &&
          isValueStable(state, source);

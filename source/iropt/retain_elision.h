@@ -1,5 +1,7 @@
 #pragma once
 
+#include <span>
+
 #include "iropt/holder_flow.h"
 
 namespace rung {
@@ -13,5 +15,8 @@ void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> 
 
 /// The node releases nothing, nor does what it calls.
 bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> node);
+
+/// No object that there was before ends while the nodes of the current function run.
+bool areNodesReleaseFree(const ReferenceState& state, std::span<const Id<IrNode>> nodes);
 
 }  // namespace rung

@@ -80,6 +80,18 @@ Main:
             return f"{particle.tag}, {newer.energy}"
         return newer.tag
 
+    # The variable lets go of the last particle, which still has another name.
+    last_energy(shelf=&Shelf) -> int:
+        last = null(&Particle)
+        for particle in shelf.particles:
+            last = particle
+        shelf.particles.clear()
+        if particle := last:
+            last = null
+            if newest := shelf.newest:
+                return particle.energy + newest.energy
+        return 0
+
     init(args=[string]):
         shelf = &Shelf()
         label = &Label(shelf)
@@ -155,3 +167,5 @@ Main:
             shelf.put(&Particle(i * 3 % 4, f"particle {i} of the shelf"))
             known.push(shelf.newest)
         print(self.best_tag(shelf, known), self.best_tag(shelf, known))
+        shelf.put(&Particle(7))
+        print(self.last_energy(shelf))
