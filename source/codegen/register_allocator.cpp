@@ -113,7 +113,7 @@ struct AllocationState {
   bool prefersBrief = false;                            // see `priorityOf`
   // See `staysOutOfFrame`.
   int64_t weightOutOfFrame = 0;  // of early values in memory
-  bool framesAll = false;        // since an early value has a register of the caller
+  bool framesAll = false;        // since an early value has a register of the caller, or for slots
 
   int indexOf(Id<LirNode> node) const { return allocator.candidateIndex[node]; }
   Candidate* find(Id<LirNode> node) {
@@ -842,7 +842,8 @@ std::vector<int> allocateRegisters(RegisterAllocator& allocator, Id<LirFunction>
                         .blocks = module.functions[function].blocks,
                         .shape = shape,
                         .registers = registers,
-                        .own = module.functions[function].symbol};
+                        .own = module.functions[function].symbol,
+                        .framesAll = registers.areSlots};
   state.candidates.reserve(candidates.size());
   bool hasConstants = false;
   for (Id<LirNode> node : candidates) {

@@ -343,6 +343,41 @@ Ranges:
             found.push((1 if self.is_special(number) else 0) + 2 * self.missing(number))
         return found
 
+# Values that calls have to leave alone, behind ends that save nothing: more arguments than registers,
+# floats, a truth. The same end comes behind a call and without one.
+Climber:
+    public items = [3, 1, 2, 3, 0, 5, 6, 7]
+    public sum = 0
+
+    climb(left=int, a=int, b=float, c=bool, d=int, e=float, f=int) -> float:
+        twice = a * 2 + d
+        half = b * 0.5
+        small = a < d
+        if left == 0:
+            return half
+        if self.items[left & 7] == 3 and not small:
+            return e
+        for i in range(left):
+            self.sum += i * twice
+        if c:
+            rest = self.climb(left - 1, d, e, not c, f, b, a)
+            self.sum += twice + f + (1 if small else 0)
+            return rest + half * e
+        if f > a:
+            rest = self.climb(left - 1, twice & 15, half, small, a, e, d)
+            return half if small else rest + b
+        return half
+
+    find(text=string, at=int, letter=char) -> int:
+        if at >= length(text):
+            return -1
+        if text[at] == letter:
+            return at
+        if text[at] == char("("):
+            inner = self.find(text, at + 1, char(")"))
+            return at if inner < 0 else self.find(text, inner + 1, letter)
+        return self.find(text, at + 1, letter)
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -509,6 +544,11 @@ Main:
         print(self.factorial(10), self.sum(10000), self.power(3, 20), self.gcd(1071, 462))
         print(self.below(0), self.below(1))
         print(self.bits(255), self.count_down(20000))
+
+        climber = Climber()
+        for i in range(7):
+            print(climber.climb(i, i * 3 % 5, 1.5, i % 2 == 0, 4, float(i), 7 - i), climber.sum)
+        print(climber.find("ab(c)d", 0, char("c")), climber.find("äb(ü)d", 0, char("d")), climber.find("((x)", 0, char("y")))
 
         p = Point(3, 4)
         for i in range(0, 5):
