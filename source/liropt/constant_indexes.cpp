@@ -135,33 +135,43 @@ SumTest readSumTest(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return {block, compare.b, isSecond ? sum.b : sum.a, isSecond ? sum.a : sum.b};
 }
 
-/// Computes before the loop below what the number stays inside with each of the fixed ones.
-Id<LirNode> writeLimit(LirOptimizer& optimizer, Id<LirBlock> entry,
-                       const std::vector<SumTest>& tests) {
+/// The smallest of the fixed numbers, and below what its sum stays inside together with the others.
+struct SumRange {
+  Id<LirNode> smallest{};
+  Id<LirNode> limit{};
+};
+
+/// Computes it before the loop.
+SumRange writeRange(LirOptimizer& optimizer, Id<LirBlock> entry,
+                    const std::vector<SumTest>& tests) {
   constexpr LirValueType word = LirValueType::Int64;
-  std::vector<Id<LirNode>> nodes;
-  auto write = [&](Id<LirNode> node, Id<LirNode> third = {}) {
-    if (third) nodeAt(optimizer, node).c = third;
-    return nodes.emplace_back(node);
-  };
   LowIrModule& module = optimizer.module;
-  Id<LirNode> limit;
-  for (const SumTest& test : tests) {
-    Id<LirNode> fits =
-        write(newCompare(optimizer, LirCompareCode::UnsignedLessOrEqual, test.fixed, test.length));
-    Id<LirNode> room =
-        write(lirAppendNode(module, LirOpKind::Subtract, word, test.length, test.fixed));
-    room = write(lirAppendNode(module, LirOpKind::Select, word, fits, room),
-                 makeIntConstant(optimizer, word, 0));
-    if (limit) {
-      Id<LirNode> isLess = write(newCompare(optimizer, LirCompareCode::UnsignedLess, room, limit));
-      room = write(lirAppendNode(module, LirOpKind::Select, word, isLess, room), limit);
-    }
-    limit = room;
+  std::vector<Id<LirNode>> nodes;
+  auto select = [&](LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirNode> whenTrue,
+                    Id<LirNode> whenFalse) {
+    nodes.push_back(newCompare(optimizer, code, a, b));
+    nodes.push_back(lirAppendNode(module, LirOpKind::Select, word, nodes.back(), whenTrue));
+    nodeAt(optimizer, nodes.back()).c = whenFalse;
+    return nodes.back();
+  };
+  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
+    return nodes.emplace_back(lirAppendNode(module, LirOpKind::Subtract, word, a, b));
+  };
+  Id<LirNode> smallest = tests[0].fixed;
+  Id<LirNode> largest = smallest;
+  for (size_t i = 1; i < tests.size(); i++) {
+    Id<LirNode> fixed = tests[i].fixed;
+    smallest = select(LirCompareCode::SignedLess, fixed, smallest, fixed, smallest);
+    largest = select(LirCompareCode::SignedGreater, fixed, largest, fixed, largest);
   }
+  Id<LirNode> length = tests[0].length;
+  Id<LirNode> spread = subtract(largest, smallest);
+  Id<LirNode> room = subtract(length, spread);
+  Id<LirNode> limit = select(LirCompareCode::UnsignedLessOrEqual, spread, length, room,
+                             makeIntConstant(optimizer, word, 0));
   growNodeTables(optimizer);
   insertBeforeTerminator(optimizer, entry, nodes);
-  return limit;
+  return {smallest, limit};
 }
 
 /// A block that makes all of the tests.
@@ -184,8 +194,8 @@ Id<LirBlock> newTests(LirOptimizer& optimizer, const std::vector<SumTest>& tests
   return newBlock(optimizer, nodes);
 }
 
-/// Compares the number itself with one limit in place of all its sums. Only one that is negative,
-/// or leads out of the list, takes the tests one by one.
+/// Compares the smallest of the sums with one limit in place of all sums. Only what leads out of
+/// the list takes the tests one by one.
 bool joinSumTests(LirOptimizer& optimizer, Id<LirBlock> entry, const SumTest& first,
                   std::vector<Id<LirBlock>>& added) {
   std::vector<SumTest> tests{first};
@@ -196,15 +206,18 @@ bool joinSumTests(LirOptimizer& optimizer, Id<LirBlock> entry, const SumTest& fi
     block = onlyNext(optimizer, block);
   }
   if (tests.size() == 1) return false;
-  Id<LirNode> limit = writeLimit(optimizer, entry, tests);
+  SumRange range = writeRange(optimizer, entry, tests);
   const LirNode branch = nodeAt(optimizer, blockTerminator(optimizer, first.block));
   Id<LirBlock> slow = newTests(optimizer, tests, branch);
   added.push_back(slow);
   for (size_t i = 1; i < tests.size(); i++) goOn(optimizer, tests[i].block);
   addPhiIncomingLike(optimizer, branch.target, first.block, slow);
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first.block);
-  Id<LirNode> isInside = newCompare(optimizer, LirCompareCode::UnsignedLess, first.number, limit);
-  nodes.back() = isInside;
+  nodes.back() = lirAppendNode(optimizer.module, LirOpKind::Add, LirValueType::Int64, first.number,
+                               range.smallest);
+  Id<LirNode> isInside =
+      newCompare(optimizer, LirCompareCode::UnsignedLess, nodes.back(), range.limit);
+  nodes.push_back(isInside);
   nodes.push_back(newChoice(optimizer, isInside, branch.target, slow));
   growNodeTables(optimizer);
   return true;

@@ -574,7 +574,7 @@ Main:
         for i in range(30):
             squares.push(i * i)
         print(self.stepped(10, 15, 20, [0, -3, 5, -10, 9], squares), self.stepped(0, 29, 7, [0, 0], squares))
-        print(self.stepped(3, 4, 5, [-3, 24, 2], squares), self.stepped(-2, 1 << 62, 5, [int], squares))
+        print(self.stepped(3, 4, 5, [-3, 24, 2], squares), self.stepped(-2, 1 << 62, 5, [int], squares), self.stepped(-1, 1, 0, [1, 28, 5], squares))
         print(self.nearby(0, 0, [[int]]), self.corners_of([7, 5, 3, 2, 9]))
         print(self.mixed([3, 90, -7, 33, 60, -99, 8, 8, 9, 2**62, 1, -1]), self.mixed(empty))
         while length(grid) < 25:
