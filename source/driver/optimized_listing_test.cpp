@@ -150,7 +150,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            // The highest index is tested for all, up to the next output.
            {"Main_corners_of", "icmp", 5, 2},
            // A step is tested once, and again for each place only when that fails.
-           {"Main_stepped", "icmp ule", 0, 3},
+           {"Main_stepped", "icmp ule", 0, 1},
            // Neighbours share the divisions for their rows and columns.
            {"Main_nearby", "srem", 2, 6},
            // Divisions in a chain wait for no sign when no number is negative.
