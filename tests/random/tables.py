@@ -16,6 +16,8 @@ class TableWriter(Writer):
 
     def write_field(self, depth):
         """A statement that may write to the table, or to what only looks like it."""
+        if self.chance(0.1):
+            return self.line(depth, "if total > 2500 and length(found) > 1:", "    found.pop()")
         index = self.pick("state", "letter", "0", "1")
         return self.line(depth, self.pick(
             f"counts[{index} % length(counts)] += 1", f"counts[{index} % length(counts)] += 1", "found.push(state)",
