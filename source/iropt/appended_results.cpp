@@ -385,6 +385,17 @@ struct CallWriter {
     add(before, {.kind = IrNodeKind::LocalAddress, .destination = address}, {chain.variable});
     return address;
   }
+  Id<IrLocal> addEmptyText(Id<IrNode> before) {
+    IrProgram& program = search.state.program;
+    Id<IrLocal> empty = addIrLocal(program, function, stringType, {});
+    add(before,
+        {.kind = IrNodeKind::Constant,
+         .destination = empty,
+         .type = stringType,
+         .string = internIrString(program, Text())},
+        {});
+    return empty;
+  }
   /// The number or character when the piece is only made to show it.
   Id<IrLocal> shownValue(const PieceChain& chain, const Piece& piece, Id<IrNode> before) {
     Id<IrNode> text = search.definitionOf(piece.value);
@@ -449,7 +460,8 @@ size_t appendCalls(CallWriter& writer, PieceChain& chain) {
       Id<IrNode> user = chain.userOf(piece);
       return search.isBefore(user, call) || isKnownBefore(search, piece.value, call, user);
     });
-    if (!areKnown) {  // those stay where they are
+    if (!areKnown && chain.sum) break;  // the rest is joined where the sum was made
+    if (!areKnown) {                    // those stay where they are
       done = i + 1;
       last = chain.userOf(chain.pieces[i]);
       continue;
@@ -457,13 +469,7 @@ size_t appendCalls(CallWriter& writer, PieceChain& chain) {
     if (chain.sum && !chain.variable && !chain.place) {
       IrProgram& program = search.state.program;
       chain.variable = addIrLocal(program, writer.function, stringType, {});
-      Id<IrLocal> empty = addIrLocal(program, writer.function, stringType, {});
-      writer.add(call,
-                 {.kind = IrNodeKind::Constant,
-                  .destination = empty,
-                  .type = stringType,
-                  .string = internIrString(program, Text())},
-                 {});
+      Id<IrLocal> empty = writer.addEmptyText(call);
       writer.add(call, {.kind = IrNodeKind::Copy, .destination = chain.variable}, {empty});
     }
     for (const Piece& piece : between) {
@@ -484,18 +490,38 @@ void appendRest(CallWriter& writer, const PieceChain& chain, size_t done) {
   writer.removed.add(chain.sum);
 }
 
-/// A sum of texts of which some come from calls grows in a variable of its own.
-void rewriteSum(CallWriter& writer, Id<IrNode> sum) {
-  PieceChain chain{.sum = sum};
-  for (Id<IrLocal> part : irOperands(writer.search.state.program, sum)) {
-    chain.pieces.push_back({part});
+/// Whether several parts of the sum come from calls, or one from the function itself: else nothing
+/// is saved.
+bool isWorthGrowing(const CallWriter& writer, const PieceChain& chain) {
+  int calls = 0;
+  for (const Piece& piece : chain.pieces) {
+    Id<IrNode> call = findCall(writer.search, chain, piece);
+    if (!call) continue;
+    calls++;
+    if (writer.search.node(call).target == writer.function.index) return true;
   }
+  return calls > 1;
+}
+
+/// What the calls among the parts of a sum make grows in a variable. The sum copies it, so that
+/// texts that are kept have no room to grow.
+void rewriteSum(CallWriter& writer, Id<IrNode> sum) {
+  IrProgram& program = writer.search.state.program;
+  PieceChain chain{.sum = sum};
+  for (Id<IrLocal> part : irOperands(program, sum)) chain.pieces.push_back({part});
+  if (!isWorthGrowing(writer, chain)) return;
   size_t done = appendCalls(writer, chain);
   if (done == 0) return;
-  appendRest(writer, chain, done);
-  Id<IrLocal> result = writer.search.node(sum).destination;
-  writer.add(sum, {.kind = IrNodeKind::Copy, .destination = result}, {chain.variable});
-  writer.add(sum, {.kind = IrNodeKind::Default, .destination = chain.variable}, {});
+  std::vector<Id<IrLocal>> parts{chain.variable};
+  for (const Piece& piece : std::span(chain.pieces).subspan(done)) parts.push_back(piece.value);
+  IrNode joined = program.nodes[sum];
+  if (parts.size() == 1) {
+    joined.builtin = BuiltinOperation::StringConcat;
+    parts.push_back(writer.addEmptyText(sum));
+  }
+  writer.add(sum, joined, parts);
+  writer.add(sum, {.kind = IrNodeKind::Release}, {chain.variable});
+  writer.removed.add(sum);
 }
 
 /// Whether the node makes a text of others, of a number or of a character.
