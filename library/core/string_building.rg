@@ -173,32 +173,39 @@ extend Runtime:
         size = 0
         for i in range(count):
             size += Memory.load_i64(Memory.load_i64(parts + i * 8) + TextObject.size)
-        text = self.new_text_for_words(size)
+        text = self.new_text(size)
         at = Memory.load_i64(text + TextObject.data)
+        last = self.last_word(text, size)
         characters = 0
         for i in range(count):
             part = Memory.load_i64(parts + i * 8)
-            at = self.write_part(at, part)
+            at = self.write_part(at, last, part)
             characters += Memory.load_i64(part + TextObject.count)
         Memory.store_8(at, 0)
         Memory.store_64(text + TextObject.count, characters)
         return Machine.text_at(text)
 
-    # A string like that of `new_text`. A word that begins in it may reach beyond its end.
-    new_text_for_words(size=int) -> int:
-        text = self.new_text(size + 7)
-        Memory.store_64(text + TextObject.size, size)
-        return text
+    # The place of the last word in the text's block, which is a multiple of 16 bytes long.
+    last_word(text=int, size=int) -> int:
+        return Memory.load_i64(text + TextObject.data) + (size + 8 & ~15)
 
     # Gives the address behind the part. What a short one has behind it is written, too.
-    write_part(place=int, part=int) -> int:
+    write_part(place=int, last=int, part=int) -> int:
         size = Memory.load_i64(part + TextObject.size)
         data = Memory.load_i64(part + TextObject.data)
         if size <= 8:
-            Memory.store_64(place, Memory.load_i64(data))  # texts begin at whole words
+            self.write_word(place, last, Memory.load_i64(data))  # texts begin at whole words
         else:
             Memory.copy_memory(place, data, size)
         return place + size
+
+    # Writes the characters of a word, but for those behind the last word of the block.
+    write_word(place=int, last=int, word=int):
+        if place <= last:
+            Memory.store_64(place, word)
+        else:
+            shift = (place - last) * 8
+            Memory.store_64(last, Memory.load_i64(last) & ~(-1 << shift) | word << shift)
 
     # Parts are texts, signed numbers and unsigned numbers, each a tag and a value. Short numbers become
     # their characters when they are measured.
@@ -219,14 +226,15 @@ extend Runtime:
                     size += letters >> 56
                 else:
                     size += self.number_size(value, negative)
-        text = self.new_text_for_words(size)
+        text = self.new_text(size)
         at = Memory.load_i64(text + TextObject.data)
+        last = self.last_word(text, size)
         for part in range(parts, parts + count * 16, 16):
             value = Memory.load_i64(part + 8)
             if Memory.load_i64(part) == FormatPart.text:
-                at = self.write_part(at, value)
+                at = self.write_part(at, last, value)
             elif Memory.load_i64(part) == FormatPart.letters:
-                Memory.store_64(at, value)
+                self.write_word(at, last, value)
                 at += value >> 56
             else:
                 at = self.write_number(at, value, Memory.load_i64(part) == FormatPart.signed and value < 0)

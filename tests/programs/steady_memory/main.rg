@@ -133,6 +133,9 @@ Main:
         text = Files.read_text("/proc/self/statm").value().or_fail("the system does not say")
         return text.split(" ")[1].to_int().or_default(0)
 
+    label(n=int) -> string:
+        return f"n{n}"
+
     init(args=[string]):
         start self.sleep_less()
         self.work(1000)
@@ -172,3 +175,10 @@ Main:
         for i in range(100000):
             rows.push([i, self.squares(30)])
         print(length(rows), self.memory() - before < 5500)
+
+        # Texts that stay have no room to grow.
+        labels = [string]
+        before = self.memory()
+        for i in range(100000):
+            labels.push(self.label(i % 10) + self.label(i % 7))
+        print(length(labels), self.memory() - before < 3400)

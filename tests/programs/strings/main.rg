@@ -54,6 +54,24 @@ Main:
     grown(labels=Labels, text=string) -> string:
         return text + labels.time(length(text)) + text
 
+    # Texts of all short lengths lie side by side, and none may write into the next one.
+    side_by_side() -> bool:
+        letters = "abcdefghijklmnopqrstuvwxyz"
+        texts = [string]
+        expected = ""
+        for size in range(27):
+            for cut in range(size + 1):
+                start = letters.slice(0, cut)
+                end = letters.slice(cut, size)
+                texts.push(f"{start}{end}{-cut}")
+                texts.push(start + "-" + end)
+                for part in [start, end, to_text(-cut), start, "-", end]:
+                    expected += part
+        found = ""
+        for text in texts:
+            found += text
+        return found == expected
+
     init(args=[string]):
         sizes = ["}": 2]
         print(f"{f"{sizes["}"]} and {f"{{x}} {length(args)}"}"} {"{" + f"}}{{"}")
@@ -126,3 +144,4 @@ Main:
         words = [line]
         line += words[0] + labels.keep(words[0]) + labels.dots(3)
         print(length(line), words[0] == shared, labels.dots(3) + labels.kept)
+        print(self.side_by_side())
