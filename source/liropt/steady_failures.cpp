@@ -136,7 +136,9 @@ std::vector<SteadyTest> takeTests(LirOptimizer& optimizer, const NaturalLoop& lo
     int position = optimizer.blockPosition[next];
     int place = order.places[size_t(position)];
     bool hasOneEntry = optimizer.graph.predecessors[size_t(position)].size() == 1;
-    if (next == header || !isInLoop(next) || (place == position && !hasOneEntry)) break;
+    bool goesRound =
+        order.rank[size_t(place)] <= order.rank[size_t(optimizer.blockPosition[block])];
+    if (goesRound || !isInLoop(next) || (place == position && !hasOneEntry)) break;
     block = optimizer.graph.blocks[size_t(place)];
     if (!isInLoop(block)) break;
   }

@@ -530,6 +530,18 @@ Main:
             at = node.left if key < node.key else node.right
         return at
 
+    # A search whose end leads at once to the next round of the loop around it.
+    searched(start=int, back=int, list=[int]) -> int:
+        sum = 0
+        i = start
+        while i < length(list):
+            sum += list[i + 1]
+            best = back
+            for j in range(start, length(list)):
+                if list[j - back] < list[best - back]:
+                    best = j - 1
+        return sum
+
     init(args=[string]):
         picture = Picture()
         picture.add(0.5, 3.0)
@@ -540,6 +552,7 @@ Main:
         for code in range(0, 9):
             print(self.name(code), self.small(u8(code + 198)))
         print(self.name(-1), self.name(9223372036854775807))
+        print(self.searched(3, 0, [3, 1, 2]))
 
         print(self.factorial(10), self.sum(10000), self.power(3, 20), self.gcd(1071, 462))
         print(self.below(0), self.below(1))
