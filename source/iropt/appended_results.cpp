@@ -3,323 +3,12 @@
 #include <algorithm>
 #include <utility>
 
-#include "iropt/place_replacements.h"
-#include "model/declaration_queries.h"
+#include "iropt/appending_forms.h"
+#include "iropt/node_changes.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
-
-constexpr size_t maximumNodes = 300;  // of a function that gets a second form
-
-/// The second form of a function.
-struct AppendingForm {
-  Id<IrFunction> function{};
-  Id<IrLocal> place{};  // its parameter: the address of the text that it appends to
-};
-
-struct TextSearch {
-  ReferenceState& state;
-  Map<Id<IrFunction>, AppendingForm> forms{};  // by the function that makes a text
-  Map<Id<IrFunction>, Id<IrLocal>> places{};   // by form
-  std::vector<Id<IrFunction>> callers{};       // of functions that make texts
-
-  const IrNode& node(Id<IrNode> id) const { return state.program.nodes[id]; }
-  const std::vector<Id<IrNode>>& usesOf(Id<IrLocal> local) const {
-    return state.localUses[size_t(local.index)];
-  }
-  const std::vector<Id<IrNode>>& definitionsOf(Id<IrLocal> local) const {
-    return state.localDefinitions[size_t(local.index)];
-  }
-  Id<IrLocal> operand(Id<IrNode> id, int position) const {
-    return irOperand(state.program, id, position);
-  }
-  bool isOperation(Id<IrNode> id, BuiltinOperation operation) const {
-    return node(id).kind == IrNodeKind::Builtin && node(id).builtin == operation;
-  }
-  bool isAppend(Id<IrNode> id) const {
-    return isOperation(id, BuiltinOperation::StringAppend) ||
-           isOperation(id, BuiltinOperation::StringAppendInt);
-  }
-  bool isSum(Id<IrNode> id) const {
-    return isOperation(id, BuiltinOperation::Format) ||
-           isOperation(id, BuiltinOperation::StringConcat);
-  }
-  Id<IrNode> definitionOf(Id<IrLocal> local) const { return onlyDefinition(state, local); }
-  bool isBefore(Id<IrNode> first, Id<IrNode> second) const {
-    return state.nodeBlock[first] == state.nodeBlock[second] &&
-           state.nodePosition[first] < state.nodePosition[second];
-  }
-};
-
-// --- Functions that make texts ---
-
-/// Whether the value of the node can as well be appended piece by piece.
-bool isMade(const TextSearch& search, Id<IrNode> id) {
-  if (!id) return false;
-  const IrNode& node = search.node(id);
-  if (node.kind == IrNodeKind::Constant) return bool(node.string);
-  if (node.kind == IrNodeKind::Call) return search.forms.contains(Id<IrFunction>{node.target});
-  return search.isSum(id) || search.isOperation(id, BuiltinOperation::ToText) ||
-         search.isOperation(id, BuiltinOperation::StringFromChar);
-}
-
-/// Whether all that happens to the address is that texts and numbers are appended there.
-bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address) {
-  return std::ranges::all_of(search.usesOf(address), [&](Id<IrNode> use) {
-    return search.isAppend(use) && search.operand(use, 0) == address &&
-           search.operand(use, 1) != address;
-  });
-}
-
-std::vector<Id<IrNode>> returnsOf(const TextSearch& search) {
-  std::vector<Id<IrNode>> returns;
-  const IrProgram& program = search.state.program;
-  for (Id<IrBlock> block : program.functions[search.state.currentFunction].blocks) {
-    const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
-    if (!nodes.empty() && program.nodes[nodes.back()].kind == IrNodeKind::Return) {
-      returns.push_back(nodes.back());
-    }
-  }
-  return returns;
-}
-
-/// The variable of the current function that begins as an empty text, only grows, and is what every
-/// way through the function returns.
-Id<IrLocal> findGrowingResult(const TextSearch& search, const std::vector<Id<IrNode>>& returns) {
-  Id<IrLocal> variable;
-  for (Id<IrNode> id : returns) {
-    Id<IrLocal> result = search.operand(id, 0);
-    Id<IrNode> copy = search.definitionOf(result);
-    if (!copy || search.node(copy).kind != IrNodeKind::Copy || !search.isBefore(copy, id) ||
-        search.usesOf(result).size() != 1) {
-      return {};
-    }
-    Id<IrLocal> source = search.operand(copy, 0);
-    if (variable && variable != source) return {};
-    variable = source;
-  }
-  if (!variable || isParameter(search.state, variable)) return {};
-  bool begins = false;
-  for (Id<IrNode> id : search.definitionsOf(variable)) {
-    const IrNode& node = search.node(id);
-    if (node.kind == IrNodeKind::Default) continue;
-    if (begins || node.kind != IrNodeKind::Copy || search.state.nodeBlock[id] != 0 ||
-        !isEmptyText(search.state, search.operand(id, 0))) {
-      return {};
-    }
-    begins = true;
-  }
-  size_t copies = 0;
-  for (Id<IrNode> use : search.usesOf(variable)) {
-    IrNodeKind kind = search.node(use).kind;
-    if (kind == IrNodeKind::Copy) copies++;
-    bool fits =
-        kind == IrNodeKind::Copy || (kind == IrNodeKind::LocalAddress &&
-                                     isOnlyAppendedTo(search, search.node(use).destination));
-    if (!fits) return {};
-  }
-  // The first block must not be part of a loop.
-  const IrFunction& function = search.state.program.functions[search.state.currentFunction];
-  for (int32_t block = 0; block < int32_t(function.blocks.size()); block++) {
-    if (std::ranges::count(irSuccessors(search.state.program, function, block), 0) > 0) return {};
-  }
-  return begins && copies == returns.size() ? variable : Id<IrLocal>{};
-}
-
-/// Whether a second form of the current function can be made, whatever it returns.
-bool canCopyFunction(const TextSearch& search) {
-  const IrProgram& program = search.state.program;
-  const IrFunction& function = program.functions[search.state.currentFunction];
-  if (function.kind != IrFunctionKind::Ordinary || function.blocks.empty() ||
-      function.resultType != stringType || function.maySuspend || function.isNestedBody ||
-      isCoreModule(search.state.context, function.module)) {
-    return false;
-  }
-  size_t count = 0;
-  for (Id<IrBlock> block : function.blocks) {
-    const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
-    count += nodes.size();
-    if (count > maximumNodes) return false;
-    for (Id<IrNode> id : nodes) {
-      const IrNode& node = program.nodes[id];
-      if (node.kind == IrNodeKind::Unused) return false;
-      if (node.kind != IrNodeKind::Builtin) continue;
-      if (operationFacts(node.builtin).keepsCounts || operationFacts(node.builtin).waits) {
-        return false;
-      }
-    }
-  }
-  return true;
-}
-
-/// Whether the current function returns texts that it makes for that.
-bool makesTexts(const TextSearch& search) {
-  std::vector<Id<IrNode>> returns = returnsOf(search);
-  bool isAnyMade = false;
-  for (Id<IrNode> id : returns) {
-    Id<IrLocal> result = search.operand(id, 0);
-    for (Id<IrNode> definition : search.definitionsOf(result)) {
-      const IrNode& node = search.node(definition);
-      bool isZero =
-          node.kind == IrNodeKind::Default || (node.kind == IrNodeKind::Constant && !node.string);
-      if (isZero) return false;
-    }
-    isAnyMade |= isMade(search, search.definitionOf(result));
-  }
-  return isAnyMade || findGrowingResult(search, returns);
-}
-
-/// Whether the result of the call is appended, joined or returned.
-bool isPutTogether(const TextSearch& search, Id<IrNode> call) {
-  return std::ranges::any_of(search.usesOf(search.node(call).destination), [&](Id<IrNode> use) {
-    return search.isSum(use) || search.isAppend(use) || search.node(use).kind == IrNodeKind::Return;
-  });
-}
-
-Id<Type> placeType(TextSearch& search) {
-  return internType(search.state.context.types, {.kind = TypeKind::Address, .first = stringType});
-}
-
-void openFunction(TextSearch& search, Id<IrFunction> function) {
-  buildDefUseLists(search.state, function);
-  placeNodes(search.state, function);
-}
-
-/// Finds the functions whose texts others put together, and notes who does that.
-std::vector<Id<IrFunction>> findWanted(TextSearch& search) {
-  const IrProgram& program = search.state.program;
-  Set<Id<IrFunction>> wanted;
-  for (Id<IrFunction> function : program.functions.ids()) {
-    std::vector<Id<IrNode>> calls;
-    for (Id<IrBlock> block : program.functions[function].blocks) {
-      std::ranges::copy_if(program.blocks[block].nodes, std::back_inserter(calls),
-                           [&](Id<IrNode> id) {
-                             const IrNode& node = program.nodes[id];
-                             return node.kind == IrNodeKind::Call && node.destination &&
-                                    program.functions[{node.target}].resultType == stringType;
-                           });
-    }
-    if (calls.empty()) continue;
-    openFunction(search, function);
-    std::erase_if(calls, [&](Id<IrNode> call) { return !isPutTogether(search, call); });
-    for (Id<IrNode> call : calls) wanted.add({program.nodes[call].target});
-    if (!calls.empty()) search.callers.push_back(function);
-  }
-  std::vector<Id<IrFunction>> result;
-  for (Id<IrFunction> function : wanted) result.push_back(function);
-  return result;
-}
-
-void declareForm(TextSearch& search, Id<IrFunction> function) {
-  IrProgram& program = search.state.program;
-  IrFunction row = program.functions[function];
-  row.displayName = Text(joinTexts(row.displayName, "_Appended"));
-  row.resultType = nothingType;
-  row.blocks.clear();
-  Id<IrLocal> place{row.parameterCount++};
-  row.locals.insert(row.locals.begin() + place.index, {.type = placeType(search)});
-  if (!row.ownedParameters.empty()) row.ownedParameters.resize(size_t(row.parameterCount));
-  Id<IrFunction> form = program.functions.add(std::move(row));
-  search.forms.add(function, {form, place});
-  search.places.add(form, place);
-}
-
-void declareForms(TextSearch& search) {
-  constexpr int maximumRounds = 4;
-  std::vector<Id<IrFunction>> left = findWanted(search);
-  // A function that only hands on the text of another one comes behind it.
-  for (int round = 0; round < maximumRounds; round++) {
-    size_t count = left.size();
-    std::erase_if(left, [&](Id<IrFunction> function) {
-      openFunction(search, function);
-      bool fits = canCopyFunction(search) && makesTexts(search);
-      if (fits) declareForm(search, function);
-      return fits;
-    });
-    if (left.size() == count) break;
-  }
-}
-
-/// Copies the nodes of a function into its second form.
-struct FormWriter {
-  TextSearch& search;
-  AppendingForm form{};
-  Id<IrLocal> growing{};  // the variable in place of which the caller's text grows
-  std::vector<Id<IrNode>>* nodes = nullptr;
-
-  Id<IrLocal> mapped(Id<IrLocal> local) const {
-    return local && local >= form.place ? Id<IrLocal>{local.index + 1} : local;
-  }
-  void add(IrNode node, const std::vector<Id<IrLocal>>& operands) {
-    nodes->push_back(search.state.program.nodes.add(node));
-    setIrOperands(search.state.program, nodes->back(), operands);
-  }
-  void copy(Id<IrNode> id) {
-    IrProgram& program = search.state.program;
-    IrNode node = program.nodes[id];
-    std::vector<Id<IrLocal>> operands;
-    for (Id<IrLocal> operand : irOperands(program, id)) operands.push_back(mapped(operand));
-    node.destination = mapped(node.destination);
-    add(node, operands);
-    if (const int64_t* location = program.inlineListLoads.find(id)) {
-      int64_t known = *location;
-      program.inlineListLoads.add(nodes->back(), known);
-    }
-  }
-  void copyReturn(Id<IrNode> id) {
-    SourceLocation location = search.node(id).location;
-    Id<IrLocal> result = search.operand(id, 0);
-    if (!growing) {
-      add({.kind = IrNodeKind::Builtin,
-           .builtin = BuiltinOperation::StringAppend,
-           .location = location},
-          {form.place, mapped(result)});
-      Id<IrNode> definition = search.definitionOf(result);
-      bool isConstant = definition && search.node(definition).kind == IrNodeKind::Constant;
-      if (!isConstant) add({.kind = IrNodeKind::Release, .location = location}, {mapped(result)});
-    }
-    add({.kind = IrNodeKind::Return, .location = location}, {});
-  }
-  /// The variable that grows has become the caller's text.
-  bool copyGrowing(Id<IrNode> id) {
-    const IrNode& node = search.node(id);
-    if (!growing) return false;
-    if (node.destination == growing) return true;
-    if (irOperands(search.state.program, id).empty() || search.operand(id, 0) != growing) {
-      return false;
-    }
-    if (node.kind == IrNodeKind::LocalAddress) {
-      add({.kind = IrNodeKind::Copy,
-           .destination = mapped(node.destination),
-           .location = node.location},
-          {form.place});
-    }
-    return true;
-  }
-};
-
-void writeForm(TextSearch& search, Id<IrFunction> function, AppendingForm form) {
-  IrProgram& program = search.state.program;
-  openFunction(search, function);
-  FormWriter writer{search, form, findGrowingResult(search, returnsOf(search))};
-  for (Id<IrBlock> block : std::vector(program.functions[function].blocks)) {
-    std::vector<Id<IrNode>> nodes;
-    writer.nodes = &nodes;
-    for (Id<IrNode> id : program.blocks[block].nodes) {
-      if (writer.copyGrowing(id)) continue;
-      if (program.nodes[id].kind == IrNodeKind::Return) {
-        writer.copyReturn(id);
-      } else {
-        writer.copy(id);
-      }
-    }
-    int32_t position = newIrBlock(program, form.function);
-    irBlockNodes(program, form.function, position) = std::move(nodes);
-  }
-}
-
-// --- Calls of them ---
 
 /// Something that is appended to a text: a text, a number or a character.
 struct Piece {
@@ -368,15 +57,14 @@ bool isShownDirectly(const TextSearch& search, Id<IrNode> id) {
 struct CallWriter {
   TextSearch& search;
   Id<IrFunction> function{};
-  Map<Id<IrNode>, std::vector<Id<IrNode>>> inserted{};  // before the node
-  Set<Id<IrNode>> removed{};
+  NodeChanges changes{};
 
   Id<IrNode> add(Id<IrNode> before, IrNode node, const std::vector<Id<IrLocal>>& operands) {
     IrProgram& program = search.state.program;
     node.location = program.nodes[before].location;
     Id<IrNode> id = program.nodes.add(node);
     setIrOperands(program, id, operands);
-    inserted[before].push_back(id);
+    changes.inserted[before].push_back(id);
     return id;
   }
   Id<IrLocal> addressOf(const PieceChain& chain, Id<IrNode> before) {
@@ -405,8 +93,8 @@ struct CallWriter {
     Id<IrLocal> shown = search.operand(text, 0);
     Id<IrNode> release = findOnlyRelease(search, piece.value, chain.userOf(piece));
     if (!release || !isKnownBefore(search, shown, text, before)) return piece.value;
-    removed.add(text);
-    removed.add(release);
+    changes.removed.add(text);
+    changes.removed.add(release);
     return shown;
   }
   void append(const PieceChain& chain, const Piece& piece, Id<IrNode> before) {
@@ -416,7 +104,7 @@ struct CallWriter {
         {.kind = IrNodeKind::Builtin,
          .builtin = isText ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt},
         {addressOf(chain, before), value});
-    if (piece.append) removed.add(piece.append);
+    if (piece.append) changes.removed.add(piece.append);
   }
 };
 
@@ -441,9 +129,9 @@ void callForm(CallWriter& writer, const PieceChain& chain, const Piece& piece, I
   node.destination = {};
   node.type = nothingType;
   writer.add(call, node, operands);
-  writer.removed.add(call);
-  writer.removed.add(findOnlyRelease(search, piece.value, chain.userOf(piece)));
-  if (piece.append) writer.removed.add(piece.append);
+  writer.changes.removed.add(call);
+  writer.changes.removed.add(findOnlyRelease(search, piece.value, chain.userOf(piece)));
+  if (piece.append) writer.changes.removed.add(piece.append);
 }
 
 /// Lets the calls that make pieces append them. What stands before them in the text is appended
@@ -487,7 +175,7 @@ void appendRest(CallWriter& writer, const PieceChain& chain, size_t done) {
   for (size_t i = done; i < chain.pieces.size(); i++) {
     writer.append(chain, chain.pieces[i], chain.sum);
   }
-  writer.removed.add(chain.sum);
+  writer.changes.removed.add(chain.sum);
 }
 
 /// Whether several parts of the sum come from calls, or one from the function itself: else nothing
@@ -521,7 +209,7 @@ void rewriteSum(CallWriter& writer, Id<IrNode> sum) {
   }
   writer.add(sum, joined, parts);
   writer.add(sum, {.kind = IrNodeKind::Release}, {chain.variable});
-  writer.removed.add(sum);
+  writer.changes.removed.add(sum);
 }
 
 /// Whether the node makes a text of others, of a number or of a character.
@@ -547,8 +235,8 @@ bool appendParts(CallWriter& writer, const PieceChain& target, const Piece& piec
                    .sum = sum};
   for (Id<IrLocal> part : irOperands(search.state.program, sum)) chain.pieces.push_back({part});
   appendRest(writer, chain, appendCalls(writer, chain));
-  writer.removed.add(piece.append);
-  writer.removed.add(release);
+  writer.changes.removed.add(piece.append);
+  writer.changes.removed.add(release);
   return true;
 }
 
@@ -623,6 +311,7 @@ struct ChainSearch {
   Map<Id<IrLocal>, bool> privateTexts{};    // by variable
   Map<Id<IrLocal>, PieceChain> chains{};    // by variable or place
   Map<Id<IrLocal>, int32_t> lastTouches{};  // of this block
+  std::vector<Id<IrNode>> sums{};
 
   /// The variable or place that the local is the address of.
   Id<IrLocal> targetOf(Id<IrLocal> address) {
@@ -687,43 +376,31 @@ struct ChainSearch {
     for (const auto& chain : chains) open.push_back(chain.key);
     for (Id<IrLocal> target : open) close(target, int32_t(nodes.size()));
   }
-  std::vector<Id<IrNode>> sums{};
 };
 
-void rewriteCalls(TextSearch& search, Id<IrFunction> function) {
-  IrProgram& program = search.state.program;
+/// `place` has the address of the caller's text in a second form.
+void rewriteCalls(TextSearch& search, Id<IrFunction> function, Id<IrLocal> place) {
+  const IrProgram& program = search.state.program;
   openFunction(search, function);
   CallWriter writer{search, function};
-  const Id<IrLocal>* place = search.places.find(function);
-  ChainSearch chains{writer, place == nullptr ? Id<IrLocal>{} : *place};
-  for (Id<IrBlock> block : std::vector(program.functions[function].blocks)) {
+  ChainSearch chains{writer, place};
+  for (Id<IrBlock> block : program.functions[function].blocks) {
     chains.searchBlock(program.blocks[block].nodes);
   }
   for (Id<IrNode> sum : chains.sums) {
-    if (!writer.removed.contains(sum)) rewriteSum(writer, sum);
+    if (!writer.changes.removed.contains(sum)) rewriteSum(writer, sum);
   }
-  if (writer.removed.empty()) return;
-  for (Id<IrBlock> block : program.functions[function].blocks) {
-    std::vector<Id<IrNode>> nodes;
-    for (Id<IrNode> node : program.blocks[block].nodes) {
-      if (const std::vector<Id<IrNode>>* before = writer.inserted.find(node)) {
-        nodes.insert(nodes.end(), before->begin(), before->end());
-      }
-      if (!writer.removed.contains(node)) nodes.push_back(node);
-    }
-    program.blocks[block].nodes = std::move(nodes);
-  }
+  if (!writer.changes.removed.empty()) changeNodes(search.state.program, function, writer.changes);
 }
 
 }  // namespace
 
 void appendResults(ReferenceState& state) {
   TextSearch search{state};
-  declareForms(search);
+  makeAppendingForms(search);
   if (search.forms.empty()) return;
-  for (const auto& form : search.forms) writeForm(search, form.key, form.value);
-  for (Id<IrFunction> function : search.callers) rewriteCalls(search, function);
-  for (const auto& form : search.places) rewriteCalls(search, form.key);
+  for (Id<IrFunction> function : search.callers) rewriteCalls(search, function, {});
+  for (const auto& form : search.forms) rewriteCalls(search, form.value.function, form.value.place);
 }
 
 }  // namespace rung

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "iropt/node_changes.h"
 #include "iropt/reference_queries.h"
 #include "iropt/value_receivers.h"
 #include "model/declaration_queries.h"
@@ -368,8 +369,7 @@ bool findOwnedParametersOf(OwnershipSearch& search, Id<IrFunction> id) {
 /// Lets callers hand their references on, and functions keep what they get.
 void rewriteCalls(OwnershipSearch& search) {
   IrProgram& program = search.state.program;
-  Set<Id<IrNode>> removed;
-  Map<Id<IrNode>, std::vector<Id<IrNode>>> inserted;
+  NodeChanges changes;
   Set<Id<IrFunction>> callers;
   for (Id<IrFunction> id : program.functions.ids()) {
     const IrFunction& function = program.functions[id];
@@ -379,7 +379,7 @@ void rewriteCalls(OwnershipSearch& search) {
         IrNode& node = program.nodes[use];
         if (node.kind == IrNodeKind::CopyRetain) node.kind = IrNodeKind::Copy;
         if (node.kind != IrNodeKind::Retain) continue;
-        removed.add(use);
+        changes.removed.add(use);
         callers.add(id);
       }
       for (const CallSite& site : search.callSites[id]) {
@@ -387,8 +387,8 @@ void rewriteCalls(OwnershipSearch& search) {
         if (argument.supply == Supply::Constant || passesOwnReference(search, site, i)) continue;
         callers.add(site.caller);
         if (argument.supply == Supply::Release) {
-          removed.add(argument.release);
-          if (argument.last) removed.add(argument.last);
+          changes.removed.add(argument.release);
+          if (argument.last) changes.removed.add(argument.last);
           continue;
         }
         Id<IrLocal> copy =
@@ -400,22 +400,11 @@ void rewriteCalls(OwnershipSearch& search) {
         std::vector<Id<IrLocal>> operands(old.begin(), old.end());
         operands[i] = copy;
         setIrOperands(program, site.call, operands);
-        inserted[site.call].push_back(node);
+        changes.inserted[site.call].push_back(node);
       }
     }
   }
-  for (Id<IrFunction> caller : callers) {
-    for (Id<IrBlock> block : program.functions[caller].blocks) {
-      std::vector<Id<IrNode>> nodes;
-      for (Id<IrNode> node : program.blocks[block].nodes) {
-        if (const std::vector<Id<IrNode>>* before = inserted.find(node)) {
-          nodes.insert(nodes.end(), before->begin(), before->end());
-        }
-        if (!removed.contains(node)) nodes.push_back(node);
-      }
-      program.blocks[block].nodes = std::move(nodes);
-    }
-  }
+  for (Id<IrFunction> caller : callers) changeNodes(program, caller, changes);
 }
 
 }  // namespace

@@ -95,6 +95,11 @@ void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& re
   state.nodeDeleted[replacement.release] = true;
 }
 
+bool appendsToText(const IrNode& node) {
+  return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::StringAppend ||
+                                              node.builtin == BuiltinOperation::StringAppendInt);
+}
+
 bool isEmptyText(const ReferenceState& state, Id<IrLocal> value) {
   Id<IrNode> definition = onlyDefinition(state, value);
   while (definition && state.program.nodes[definition].kind == IrNodeKind::Copy) {

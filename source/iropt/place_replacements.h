@@ -31,6 +31,8 @@ bool mayFailInView(const ReferenceState& state, Id<IrNode> computation);
 /// Lets a copy have the reference of the place that its source was read from, whose release the
 /// replacement needs no more.
 void takeFromPlace(ReferenceState& state, Id<IrNode> copy, const Replacement& replacement);
+/// Whether the node appends a text, a number or a character to the text at an address.
+bool appendsToText(const IrNode& node);
 /// Whether the value is the empty text, a constant.
 bool isEmptyText(const ReferenceState& state, Id<IrLocal> value);
 

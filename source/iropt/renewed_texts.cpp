@@ -8,11 +8,6 @@
 namespace rung {
 namespace {
 
-bool appends(const IrNode& node) {
-  return node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::StringAppend ||
-                                              node.builtin == BuiltinOperation::StringAppendInt);
-}
-
 /// Whether the current function appends to the variable.
 bool grows(const ReferenceState& state, Id<IrLocal> variable) {
   return std::ranges::any_of(state.localUses[size_t(variable.index)], [&](Id<IrNode> use) {
@@ -20,7 +15,7 @@ bool grows(const ReferenceState& state, Id<IrLocal> variable) {
     return node.kind == IrNodeKind::LocalAddress &&
            std::ranges::any_of(
                state.localUses[size_t(node.destination.index)],
-               [&](Id<IrNode> reader) { return appends(state.program.nodes[reader]); });
+               [&](Id<IrNode> reader) { return appendsToText(state.program.nodes[reader]); });
   });
 }
 
@@ -94,7 +89,7 @@ void findGrowingFields(ReferenceState& state) {
     for (Id<IrBlock> block : program.functions[function].blocks) {
       const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
       for (size_t i = 0; i < nodes.size(); i++) {
-        if (!appends(program.nodes[nodes[i]])) continue;
+        if (!appendsToText(program.nodes[nodes[i]])) continue;
         Id<IrLocal> place = irOperand(program, nodes[i], 0);
         for (size_t j = i; j-- > i - std::min(i, maximumDistance);) {
           const IrNode& node = program.nodes[nodes[j]];
