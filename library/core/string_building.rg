@@ -4,7 +4,7 @@ FormatPart:
     text = 0
     signed = 1
     unsigned = 2
-    letters = 3
+    letters = 3  # of a short number, see `short_number`
 
 extend Runtime:
     rt_string_concat(left=string, right=string) -> string:

@@ -123,6 +123,9 @@ enum class KeyKind : uint8_t { Other, Int, String, Word, Words };  // odd: the k
 /// bytes, or as floats of 64 or 32 bits.
 enum class RowKind : uint8_t { Other, Plain, Floats, ShortFloats };
 
+/// What a part of a text is that the library puts together.
+enum class FormatPart : uint8_t { Text, Signed, Unsigned };
+
 /// An interface value: the object or null, then its dispatch table.
 struct InterfaceValueLayout {
   static constexpr int64_t object = 0;

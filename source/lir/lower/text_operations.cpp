@@ -43,8 +43,8 @@ void printOperand(CodegenState& state, const IrNode& node, int i) {
                       {descriptor, operandSlot(state, node, i)});
 }
 
-/// The place for the parts of a sum of texts, until the library has joined them. Recursive functions
-/// with many sums would need much stack if each had its own.
+/// The place for the parts of a sum of texts, until the library has joined them. Recursive
+/// functions with many sums would need much stack if each had its own.
 Id<LirNode> textPartsSlot(CodegenState& state, int64_t size) {
   if (!state.textParts) state.textParts = lirNewStackSlot(state.module, size, 8);
   int64_t& room = state.module.nodes[state.textParts].immediate;
@@ -114,9 +114,11 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
   Id<LirNode> parts = textPartsSlot(state, int64_t(16) * count);
   for (int i = 0; i < count; i++) {
     bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));
-    int64_t tag = isString(i) ? 0 : isSigned ? 1 : 2;
+    FormatPart kind = isString(i) ? FormatPart::Text
+                      : isSigned  ? FormatPart::Signed
+                                  : FormatPart::Unsigned;
     Id<LirNode> part = lirAddOffset(module, parts, int64_t(16) * i);
-    lirStore(module, Int64, constInt64(state, tag), part);
+    lirStore(module, Int64, constInt64(state, int64_t(kind)), part);
     Id<LirNode> value = isString(i) ? operandValue(state, node, i) : operandAsInt(state, node, i);
     lirStore(module, isString(i) ? Pointer : Int64, value, lirAddOffset(module, part, 8));
   }
