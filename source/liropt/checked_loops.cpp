@@ -925,8 +925,7 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   if (choice) replaceTarget(optimizer, choice, loop.header, writer.added[0]);
   replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
 
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(loop.blockAt(position));
+  std::vector<Id<LirBlock>> originals = blocksOf(optimizer, loop.natural);
   BlockCopies copies = copyBlocks(optimizer, originals);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, *copies.blocks.find(loop.header))) {
     replacePhiBlock(optimizer, phi, beforeSlow, writer.block);

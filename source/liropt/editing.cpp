@@ -307,6 +307,12 @@ SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address) {
   return result;
 }
 
+Id<LirNode> addressRoot(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
+    address = nodeAt(optimizer, address).a;
+  return address;
+}
+
 bool isCount(const LirOptimizer& optimizer, Id<LirNode> value) {
   const LirNode& load = nodeAt(optimizer, value);
   if (load.kind != LirOpKind::Load || load.type != LirValueType::Int64 || !isMarked(load)) {

@@ -216,6 +216,8 @@ struct SplitAddress {
 };
 /// Takes constant offsets off an address.
 SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
+/// The address without any distance behind it.
+Id<LirNode> addressRoot(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Whether the value is the count of a list or string, which is never negative.
 bool isCount(const LirOptimizer& optimizer, Id<LirNode> value);
 

@@ -273,8 +273,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, start);
   replacePhiBlocks(optimizer, header, entry, beforeSlow);
 
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
+  std::vector<Id<LirBlock>> originals = blocksOf(optimizer, loop.natural);
   BlockCopies copies = copyBlocks(optimizer, originals);
   Id<LirBlock> copiedHeader = *copies.blocks.find(header);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, copiedHeader)) {

@@ -124,17 +124,10 @@ bool leadsToNextRow(const TableLoop& loop, const TableRead& read) {
   return false;
 }
 
-/// The address without any distance behind it.
-Id<LirNode> firstPlace(const LirOptimizer& optimizer, Id<LirNode> address) {
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
-    address = nodeAt(optimizer, address).a;
-  return address;
-}
-
 /// The list in whose elements the address lies; none when that is not known.
 Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int depth = 0) {
   constexpr int maximumDepth = 3;
-  address = firstPlace(optimizer, address);
+  address = addressRoot(optimizer, address);
   const LirNode& node = nodeAt(optimizer, address);
   if (node.kind != LirOpKind::Phi) return objectOf(optimizer, address, ListObject::data);
   if (depth == maximumDepth) return {};
@@ -165,8 +158,8 @@ bool rowsStay(TableLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   std::vector<MemoryAccess> accesses;
   for (const TableRead& read : loop.reads) {
-    Id<LirNode> data = firstPlace(optimizer, nodeAt(optimizer, read.element).a);
-    Id<LirNode> rows = firstPlace(optimizer, nodeAt(optimizer, read.row).a);
+    Id<LirNode> data = addressRoot(optimizer, nodeAt(optimizer, read.element).a);
+    Id<LirNode> rows = addressRoot(optimizer, nodeAt(optimizer, read.row).a);
     for (Id<LirNode> load : {read.element, data, read.row, rows}) {
       accesses.push_back(accessOf(optimizer, nodeAt(optimizer, load)));
     }
@@ -347,9 +340,7 @@ void splitLoop(TableLoop& loop, const ReadCounter& counter, LirCompareCode code)
   LirOptimizer& optimizer = loop.optimizer;
   const BlockGraph& graph = optimizer.graph;
   Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
-  BlockCopies copies = copyBlocks(optimizer, originals);
+  BlockCopies copies = copyBlocks(optimizer, blocksOf(optimizer, loop.natural));
 
   Id<LirBlock> test = newBlock(optimizer, {});
   Id<LirBlock> look = newBlock(optimizer, {});
