@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <utility>
 
+#include "codegen/early_moves.h"
+
 namespace rung {
 namespace {
 
@@ -96,21 +98,6 @@ bool leadsTo(const LayoutState& state, int block, int target, int steps = 3) {
          });
 }
 
-bool givesConstants(const LayoutState& state, int way, int join) {
-  constexpr int maximumConstants = 2;
-  constexpr size_t maximumEntries = 64;
-  const LowIrModule& module = state.module;
-  int constants = 0;
-  for (Id<LirNode> phi : lirBlockPhis(module, state.blocks[size_t(join)])) {
-    if (lirOperands(module, module.nodes[phi]).size() > maximumEntries) return false;
-    Id<LirNode> value = lirPhiValueFor(module, module.nodes[phi], state.blocks[size_t(way)]);
-    LirOpKind kind = module.nodes[value].kind;
-    if (kind == LirOpKind::FloatConstant) return false;
-    constants += kind == LirOpKind::IntConstant;
-  }
-  return constants > 0 && constants <= maximumConstants;
-}
-
 ConstantWay findConstantWay(const LayoutState& state, int block) {
   const FunctionShape& shape = state.shape;
   const std::vector<int>& ways = shape.successors[size_t(block)];
@@ -127,7 +114,7 @@ ConstantWay findConstantWay(const LayoutState& state, int block) {
     }
     int join = shape.successors[size_t(way)][0];
     if (!state.isPlaced[size_t(join)] && other != join && leadsTo(state, other, join) &&
-        givesConstants(state, way, join)) {
+        givesConstants(state.module, state.blocks[size_t(way)], state.blocks[size_t(join)])) {
       return {way, other, join};
     }
   }

@@ -73,21 +73,6 @@ void forEachWay(EarlyState& state, Visit visit) {
   }
 }
 
-/// Whether the way gives constants to some phis.
-bool givesConstants(const EarlyState& state, int way) {
-  const FunctionPlan& plan = state.plan;
-  int target = plan.shape.successors[size_t(way)][0];
-  int constants = 0;
-  for (Id<LirNode> phi : lirBlockPhis(plan.module, plan.blocks()[size_t(target)])) {
-    if (lirOperands(plan.module, plan.at(phi)).size() > maximumEntries) return false;
-    const LirNode& value =
-        plan.at(lirPhiValueFor(plan.module, plan.at(phi), plan.blocks()[size_t(way)]));
-    if (value.kind == LirOpKind::FloatConstant) return false;
-    constants += value.kind == LirOpKind::IntConstant;
-  }
-  return constants > 0 && constants <= maximumConstants;
-}
-
 /// Where in the block the constants go: before what the branch compares, which may have to come
 /// right behind its operands. -1 when they would lie between a call or division and its user.
 ptrdiff_t placeInBlock(const EarlyState& state, int block) {
@@ -184,10 +169,23 @@ bool canMoveEarly(const FunctionPlan& plan, int block, int way) {
 
 }  // namespace
 
+bool givesConstants(const LowIrModule& module, Id<LirBlock> way, Id<LirBlock> target) {
+  int constants = 0;
+  for (Id<LirNode> phi : lirBlockPhis(module, target)) {
+    if (lirOperands(module, module.nodes[phi]).size() > maximumEntries) return false;
+    LirOpKind kind = module.nodes[lirPhiValueFor(module, module.nodes[phi], way)].kind;
+    if (kind == LirOpKind::FloatConstant) return false;
+    constants += kind == LirOpKind::IntConstant;
+  }
+  return constants > 0 && constants <= maximumConstants;
+}
+
 std::vector<EarlyConstant> moveConstantsBeforeBranches(FunctionPlan& plan) {
   EarlyState state = newState(plan);
-  forEachWay(state, [&state](int block, int way) {
-    if (givesConstants(state, way)) moveConstants(state, block, way);
+  forEachWay(state, [&](int block, int way) {
+    Id<LirBlock> target = plan.blocks()[size_t(plan.shape.successors[size_t(way)][0])];
+    if (givesConstants(plan.module, plan.blocks()[size_t(way)], target))
+      moveConstants(state, block, way);
   });
   return std::move(state.found);
 }

@@ -15,6 +15,9 @@ struct EarlyConstant {
   Id<LirNode> value{};  // the constant, read before the branch
 };
 
+/// Whether the way gives constants to phis of the target, and only so many that these are worth a
+/// move before the branch.
+bool givesConstants(const LowIrModule& module, Id<LirBlock> way, Id<LirBlock> target);
 /// Keeps registers for such constants: changes the phis that may gain by it. The blocks have their
 /// order, the values no places yet.
 std::vector<EarlyConstant> moveConstantsBeforeBranches(FunctionPlan& plan);

@@ -64,20 +64,15 @@ void separateEntry(LirOptimizer& optimizer, SmallLoop& loop) {
 /// Reads in front of the loop what stands in the place before the first round.
 Id<LirNode> readBefore(LirOptimizer& optimizer, const SmallLoop& loop, const MovingPlace& place,
                        LirValueType type) {
-  LowIrModule& module = optimizer.module;
   std::vector<Id<LirNode>> nodes;
-  auto add = [&](LirOpKind kind, LirValueType result, Id<LirNode> a, Id<LirNode> b) {
-    nodes.push_back(lirAppendNode(module, kind, result, a, b));
-    return nodes.back();
-  };
-  auto number = [&](int64_t value) {
-    return makeIntConstant(optimizer, LirValueType::Int64, value);
-  };
-  Id<LirNode> start = lirPhiValueFor(module, nodeAt(optimizer, place.counter), loop.entry);
-  Id<LirNode> distance = add(LirOpKind::Multiply, LirValueType::Int64, start, number(place.stride));
-  Id<LirNode> base = add(LirOpKind::Offset, LirValueType::Pointer, place.fixed, distance);
-  Id<LirNode> address = add(LirOpKind::Offset, LirValueType::Pointer, base, number(place.offset));
-  Id<LirNode> value = add(LirOpKind::Load, type, address, {});
+  NodeWriter writer{optimizer, &nodes};
+  Id<LirNode> start =
+      lirPhiValueFor(optimizer.module, nodeAt(optimizer, place.counter), loop.entry);
+  Id<LirNode> distance = writer.compute(LirOpKind::Multiply, start, writer.number(place.stride));
+  Id<LirNode> base = writer.write(LirOpKind::Offset, LirValueType::Pointer, place.fixed, distance);
+  Id<LirNode> address =
+      writer.write(LirOpKind::Offset, LirValueType::Pointer, base, writer.number(place.offset));
+  Id<LirNode> value = writer.write(LirOpKind::Load, type, address);
   insertBeforeTerminator(optimizer, loop.entry, nodes);
   growNodeTables(optimizer);
   return value;

@@ -588,24 +588,12 @@ bool findTests(CheckedLoop& loop) {
 
 // --- The tests before the loop ---
 
-struct TestWriter {
+struct TestWriter : PathWriter {
   CheckedLoop& loop;
-  Id<LirBlock> slow{};
-  Id<LirBlock> block{};
-  std::vector<Id<LirBlock>> added{};
-  std::vector<Id<LirNode>> nodes{};
   ValueMap early{};  // copies of what the loop computes in the same way in each round
 
-  Id<LirNode> write(LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
-    nodes.push_back(lirAppendNode(loop.optimizer.module, kind, LirValueType::Int64, a, b));
-    return nodes.back();
-  }
-  Id<LirNode> number(int64_t value) {
-    return makeIntConstant(loop.optimizer, LirValueType::Int64, value);
-  }
   /// A steady value.
   Id<LirNode> before(Id<LirNode> value) {
-    LirOptimizer& optimizer = loop.optimizer;
     bool isNew = value.index >= optimizer.mark.size();
     if (isNew || !loop.holds(value)) return value;
     if (const Id<LirNode>* known = early.find(value)) return *known;
@@ -616,35 +604,9 @@ struct TestWriter {
     }
     for (Id<LirNode> operand : operands) before(operand);
     mapOperands(optimizer, copy, early);
-    nodes.push_back(copy);
+    nodes->push_back(copy);
     early.add(value, copy);
     return copy;
-  }
-  /// The loop keeps its checks unless this holds.
-  void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    nodes.push_back(newCompare(loop.optimizer, code, a, b));
-    require(nodes.back(), true);
-  }
-  void require(Id<LirNode> condition, bool expected) {
-    LirOptimizer& optimizer = loop.optimizer;
-    Id<LirBlock> next = newBlock(optimizer, {});
-    nodes.push_back(
-        newChoice(optimizer, condition, expected ? next : slow, expected ? slow : next));
-    finishBlock();
-    block = next;
-    added.push_back(next);
-  }
-  void finishBlock() {
-    std::vector<Id<LirNode>>& old = nodesOf(loop.optimizer, block);
-    old.insert(old.end(), nodes.begin(), nodes.end());
-    nodes.clear();
-  }
-  Id<LirNode> select(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirNode> whenTrue,
-                     Id<LirNode> whenFalse) {
-    nodes.push_back(newCompare(loop.optimizer, code, a, b));
-    Id<LirNode> choice = write(LirOpKind::Select, nodes.back(), whenTrue);
-    nodeAt(loop.optimizer, choice).c = whenFalse;
-    return choice;
   }
   /// Whichever of the two lies on that side of the other.
   Id<LirNode> nearer(LirCompareCode side, Id<LirNode> a, Id<LirNode> b) {
@@ -670,7 +632,7 @@ NumberRange restrictRange(TestWriter& writer, const NumberRange& range, LirCompa
                           Id<LirNode> limit) {
   using enum LirCompareCode;
   auto next = [&](Id<LirNode> value, int64_t step) {
-    return writer.write(LirOpKind::Add, value, writer.number(step));
+    return writer.compute(LirOpKind::Add, value, writer.number(step));
   };
   // Both ends move, so that what is left of a range that lies elsewhere still is one.
   auto restrictTo = [&](LirCompareCode side, Id<LirNode> end) {
@@ -714,10 +676,11 @@ CounterRange writeCounterRange(TestWriter& writer) {
     writer.require(LirCompareCode::SignedGreaterOrEqual, loop.start, writer.number(0));
     writer.require(LirCompareCode::SignedLess, loop.limit, writer.number(smallNumber));
   }
-  CounterRange range{writer.write(LirOpKind::Add, loop.limit, writer.number(-1))};
+  CounterRange range{writer.compute(LirOpKind::Add, loop.limit, writer.number(-1))};
   if (any([](const SteadyIndex& index) { return index.growth > 0; })) {
-    range.rounds = writer.write(LirOpKind::Subtract, range.last, loop.start);
-    if (loop.step) range.rounds = writer.write(LirOpKind::UnsignedDivide, range.rounds, loop.step);
+    range.rounds = writer.compute(LirOpKind::Subtract, range.last, loop.start);
+    if (loop.step)
+      range.rounds = writer.compute(LirOpKind::UnsignedDivide, range.rounds, loop.step);
     writer.require(LirCompareCode::UnsignedLess, range.rounds, writer.number(smallNumber));
   }
   return range;
@@ -747,20 +710,21 @@ NumberRange writeBaseRange(TestWriter& writer, const SteadyIndex& index,
   if (index.divisor) {
     Id<LirNode> divisor = writer.before(index.divisor);
     writer.require(LirCompareCode::SignedGreater, divisor, zero);
-    return {zero, writer.write(LirOpKind::Add, divisor, writer.number(-1)), true};
+    return {zero, writer.compute(LirOpKind::Add, divisor, writer.number(-1)), true};
   }
   if (!index.counter) return {zero, zero, true};
   if (index.factor) {
     Id<LirNode> factor = writer.before(index.factor);
     writer.require(LirCompareCode::UnsignedLess, factor, writer.number(smallNumber));
-    return {writer.write(LirOpKind::Multiply, loop.start, factor),
-            writer.write(LirOpKind::Multiply, counter.last, factor), true};
+    return {writer.compute(LirOpKind::Multiply, loop.start, factor),
+            writer.compute(LirOpKind::Multiply, counter.last, factor), true};
   }
   if (index.growth == 0) return {loop.start, counter.last, true};
   const LirNode& phi = nodeAt(loop.optimizer, index.counter);
   Id<LirNode> first = lirPhiValueFor(loop.optimizer.module, phi, loop.blockAt(loop.entry));
-  Id<LirNode> way = writer.write(LirOpKind::Multiply, counter.rounds, writer.number(index.growth));
-  return {first, writer.write(LirOpKind::Add, first, way)};
+  Id<LirNode> way =
+      writer.compute(LirOpKind::Multiply, counter.rounds, writer.number(index.growth));
+  return {first, writer.compute(LirOpKind::Add, first, way)};
 }
 
 NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const CounterRange& counter) {
@@ -773,8 +737,8 @@ NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const Count
         value = writer.before(value);
         LirOpKind kind = step.kind == IndexStep::Kind::Add ? LirOpKind::Add : LirOpKind::Subtract;
         bool isOne = range.first == range.last;
-        range.first = writer.write(kind, range.first, value);
-        range.last = isOne ? range.first : writer.write(kind, range.last, value);
+        range.first = writer.compute(kind, range.first, value);
+        range.last = isOne ? range.first : writer.compute(kind, range.last, value);
         range.isOrdered = isOne;
         break;
       }
@@ -782,8 +746,8 @@ NumberRange writeRange(TestWriter& writer, const SteadyIndex& index, const Count
         orderRange(writer, range);
         const LirNode quotient = nodeAt(writer.loop.optimizer, value);
         Id<LirNode> divisor = writer.before(quotient.b);
-        range.first = writer.write(quotient.kind, range.first, divisor);
-        range.last = writer.write(quotient.kind, range.last, divisor);
+        range.first = writer.compute(quotient.kind, range.first, divisor);
+        range.last = writer.compute(quotient.kind, range.last, divisor);
         break;
       }
       case IndexStep::Kind::Compare:
@@ -865,11 +829,11 @@ Id<LirNode> writeIndexTest(TestWriter& writer, const LoopTest& test, const Count
   Id<LirNode> first = range.first;
   if (lowest != highest && !isShort(writer.loop, test.index)) {
     writer.require(LirCompareCode::UnsignedLess,
-                   writer.write(LirOpKind::Subtract, range.last, first),
+                   writer.compute(LirOpKind::Subtract, range.last, first),
                    writer.number(largestStep));
   }
-  if (lowest < 0) range.first = writer.write(LirOpKind::Add, first, writer.number(lowest));
-  if (highest > 0) range.last = writer.write(LirOpKind::Add, range.last, writer.number(highest));
+  if (lowest < 0) range.first = writer.compute(LirOpKind::Add, first, writer.number(lowest));
+  if (highest > 0) range.last = writer.compute(LirOpKind::Add, range.last, writer.number(highest));
   // From the first to the last the index takes less than 2^64 steps, so it passes every length that
   // it exceeds.
   writer.require(test.code, range.last, length);
@@ -948,21 +912,20 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   Id<LirBlock> entry = loop.blockAt(loop.entry);
   Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, loop.header);
-  TestWriter writer{.loop = loop, .slow = beforeSlow, .block = entry};
+  TestWriter writer{{{optimizer}, beforeSlow}, loop};
   Id<LirNode> choice = terminatorOf(optimizer, entry, LirOpKind::ConditionalBranch);
   if (choice) {
-    writer.block = newBlock(optimizer, {});
-    writer.added.push_back(writer.block);
+    writer.begin(newBlock(optimizer, {}));
   } else {
-    nodesOf(optimizer, entry).pop_back();
+    writer.enter(entry);
+    writer.nodes->pop_back();
   }
   std::vector<Neighbour> neighbours = findNeighbours(loop);
   FirstValues firstValues = writeTests(writer, neighbours);
   if (choice) replaceTarget(optimizer, choice, loop.header, writer.added[0]);
   replacePhiBlocks(optimizer, loop.header, entry, beforeSlow);
 
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(loop.blockAt(position));
+  std::vector<Id<LirBlock>> originals = blocksOf(optimizer, loop.natural);
   BlockCopies copies = copyBlocks(optimizer, originals);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, *copies.blocks.find(loop.header))) {
     replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
@@ -970,8 +933,7 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
   for (Id<LirBlock> block : originals)
     nodeAt(optimizer, nodesOf(optimizer, block).back()).isSlowPath = true;
   simplifyCopy(writer, copies, writer.block, firstValues, neighbours);
-  writer.nodes.push_back(newBranch(optimizer, *copies.blocks.find(loop.header)));
-  writer.finishBlock();
+  writer.nodes->push_back(newBranch(optimizer, *copies.blocks.find(loop.header)));
 
   writer.added.push_back(beforeSlow);
   addBlocks(optimizer, writer.added);

@@ -261,21 +261,21 @@ class TableReader {
   TableReader(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> root,
               const ChoiceTable& table)
       : optimizer_(optimizer), block_(block), table_(table) {
+    std::vector<Id<LirNode>> nodes;
+    NodeWriter writer{optimizer, &nodes};
     index_ = root;
     if (bitsOf(nodeAt(optimizer, root).type) < 64) {
-      index_ = append(LirOpKind::ZeroExtend, LirValueType::Int64, root);
+      index_ = writer.write(LirOpKind::ZeroExtend, LirValueType::Int64, root);
     }
     if (table.first != 0) {
-      Id<LirNode> distance = makeIntConstant(optimizer, LirValueType::Int64, -int64_t(table.first));
-      index_ = append(LirOpKind::Add, LirValueType::Int64, index_, distance);
+      index_ = writer.compute(LirOpKind::Add, index_, writer.number(-int64_t(table.first)));
     }
-    if (table.coversAll) return;
-    Id<LirNode> last =
-        makeIntConstant(optimizer, LirValueType::Int64, int64_t(table.ways.size()) - 1);
-    Id<LirNode> isBelow = newCompare(optimizer, LirCompareCode::UnsignedLess, index_, last);
-    insertBeforeTerminator(optimizer, block, std::array{isBelow});
-    index_ = append(LirOpKind::Select, LirValueType::Int64, isBelow, index_);
-    nodeAt(optimizer, index_).c = last;
+    if (!table.coversAll) {
+      Id<LirNode> last = writer.number(int64_t(table.ways.size()) - 1);
+      index_ = writer.select(LirCompareCode::UnsignedLess, index_, last, index_, last);
+    }
+    insertBeforeTerminator(optimizer, block, nodes);
+    growNodeTables(optimizer);
   }
 
   Id<LirNode> read(const WayNumbers& numbers, LirValueType type) {
@@ -286,22 +286,20 @@ class TableReader {
     Text name(joinTexts(choiceTablePrefix, hashFnv1a(hashOffsetBasis, text)));
     Id<LirSymbol> symbol = lirFindSymbol(module, name);
     if (!symbol) symbol = module.globals[lirNewGlobal(module, name, bytes, 0, 1, true)].symbol;
-    Id<LirNode> start = append(LirOpKind::SymbolAddress, LirValueType::Pointer);
+    std::vector<Id<LirNode>> nodes;
+    NodeWriter writer{optimizer_, &nodes};
+    Id<LirNode> start = writer.write(LirOpKind::SymbolAddress, LirValueType::Pointer);
     nodeAt(optimizer_, start).symbol = symbol;
-    Id<LirNode> place = append(LirOpKind::Offset, LirValueType::Pointer, start, index_);
-    Id<LirNode> number = append(LirOpKind::Load, LirValueType::Int8, place);
+    Id<LirNode> place = writer.write(LirOpKind::Offset, LirValueType::Pointer, start, index_);
+    Id<LirNode> number = writer.write(LirOpKind::Load, LirValueType::Int8, place);
     nodeAt(optimizer_, number).immediate = std::ranges::max(numbers) <= 1;
-    return type == LirValueType::Int8 ? number : append(LirOpKind::ZeroExtend, type, number);
+    if (type != LirValueType::Int8) number = writer.write(LirOpKind::ZeroExtend, type, number);
+    insertBeforeTerminator(optimizer_, block_, nodes);
+    growNodeTables(optimizer_);
+    return number;
   }
 
  private:
-  Id<LirNode> append(LirOpKind kind, LirValueType type, Id<LirNode> a = {}, Id<LirNode> b = {}) {
-    Id<LirNode> node = lirAppendNode(optimizer_.module, kind, type, a, b);
-    growNodeTables(optimizer_);
-    insertBeforeTerminator(optimizer_, block_, std::array{node});
-    return node;
-  }
-
   LirOptimizer& optimizer_;
   Id<LirBlock> block_{};
   const ChoiceTable& table_;

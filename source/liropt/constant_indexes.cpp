@@ -144,31 +144,20 @@ struct SumRange {
 /// Computes it before the loop.
 SumRange writeRange(LirOptimizer& optimizer, Id<LirBlock> entry,
                     const std::vector<SumTest>& tests) {
-  constexpr LirValueType word = LirValueType::Int64;
-  LowIrModule& module = optimizer.module;
   std::vector<Id<LirNode>> nodes;
-  auto select = [&](LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirNode> whenTrue,
-                    Id<LirNode> whenFalse) {
-    nodes.push_back(newCompare(optimizer, code, a, b));
-    nodes.push_back(lirAppendNode(module, LirOpKind::Select, word, nodes.back(), whenTrue));
-    nodeAt(optimizer, nodes.back()).c = whenFalse;
-    return nodes.back();
-  };
-  auto subtract = [&](Id<LirNode> a, Id<LirNode> b) {
-    return nodes.emplace_back(lirAppendNode(module, LirOpKind::Subtract, word, a, b));
-  };
+  NodeWriter writer{optimizer, &nodes};
   Id<LirNode> smallest = tests[0].fixed;
   Id<LirNode> largest = smallest;
   for (size_t i = 1; i < tests.size(); i++) {
     Id<LirNode> fixed = tests[i].fixed;
-    smallest = select(LirCompareCode::SignedLess, fixed, smallest, fixed, smallest);
-    largest = select(LirCompareCode::SignedGreater, fixed, largest, fixed, largest);
+    smallest = writer.select(LirCompareCode::SignedLess, fixed, smallest, fixed, smallest);
+    largest = writer.select(LirCompareCode::SignedGreater, fixed, largest, fixed, largest);
   }
   Id<LirNode> length = tests[0].length;
-  Id<LirNode> spread = subtract(largest, smallest);
-  Id<LirNode> room = subtract(length, spread);
-  Id<LirNode> limit = select(LirCompareCode::UnsignedLessOrEqual, spread, length, room,
-                             makeIntConstant(optimizer, word, 0));
+  Id<LirNode> spread = writer.compute(LirOpKind::Subtract, largest, smallest);
+  Id<LirNode> room = writer.compute(LirOpKind::Subtract, length, spread);
+  Id<LirNode> limit =
+      writer.select(LirCompareCode::UnsignedLessOrEqual, spread, length, room, writer.number(0));
   growNodeTables(optimizer);
   insertBeforeTerminator(optimizer, entry, nodes);
   return {smallest, limit};
@@ -177,17 +166,13 @@ SumRange writeRange(LirOptimizer& optimizer, Id<LirBlock> entry,
 /// A block that makes all of the tests.
 Id<LirBlock> newTests(LirOptimizer& optimizer, const std::vector<SumTest>& tests,
                       const LirNode& branch) {
-  LowIrModule& module = optimizer.module;
   std::vector<Id<LirNode>> nodes;
+  NodeWriter writer{optimizer, &nodes};
   Id<LirNode> all;
   for (const SumTest& test : tests) {
-    nodes.push_back(
-        lirAppendNode(module, LirOpKind::Add, LirValueType::Int64, test.number, test.fixed));
-    nodes.push_back(newCompare(optimizer, LirCompareCode::UnsignedLess, nodes.back(), test.length));
-    if (all) {
-      nodes.push_back(lirAppendNode(module, LirOpKind::And, LirValueType::Int8, all, nodes.back()));
-    }
-    all = nodes.back();
+    Id<LirNode> sum = writer.compute(LirOpKind::Add, test.number, test.fixed);
+    Id<LirNode> isInside = writer.compare(LirCompareCode::UnsignedLess, sum, test.length);
+    all = all ? writer.write(LirOpKind::And, LirValueType::Int8, all, isInside) : isInside;
   }
   nodes.push_back(newChoice(optimizer, all, branch.target, branch.falseTarget));
   nodeAt(optimizer, nodes.back()).isSlowPath = true;
@@ -213,12 +198,10 @@ bool joinSumTests(LirOptimizer& optimizer, Id<LirBlock> entry, const SumTest& fi
   for (size_t i = 1; i < tests.size(); i++) goOn(optimizer, tests[i].block);
   addPhiIncomingLike(optimizer, branch.target, first.block, slow);
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first.block);
-  nodes.back() = lirAppendNode(optimizer.module, LirOpKind::Add, LirValueType::Int64, first.number,
-                               range.smallest);
-  Id<LirNode> isInside =
-      newCompare(optimizer, LirCompareCode::UnsignedLess, nodes.back(), range.limit);
-  nodes.push_back(isInside);
-  nodes.push_back(newChoice(optimizer, isInside, branch.target, slow));
+  nodes.pop_back();
+  NodeWriter writer{optimizer, &nodes};
+  Id<LirNode> sum = writer.compute(LirOpKind::Add, first.number, range.smallest);
+  writer.choose(LirCompareCode::UnsignedLess, sum, range.limit, branch.target, slow);
   growNodeTables(optimizer);
   return true;
 }

@@ -60,6 +60,12 @@ std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop
   return contains;
 }
 
+std::vector<Id<LirBlock>> blocksOf(const LirOptimizer& optimizer, const NaturalLoop& loop) {
+  std::vector<Id<LirBlock>> blocks;
+  for (int block : loop.blocks) blocks.push_back(optimizer.graph.blocks[size_t(block)]);
+  return blocks;
+}
+
 void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop) {
   optimizer.lastMark++;
   for (int block : loop.blocks) {

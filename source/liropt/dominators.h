@@ -31,6 +31,7 @@ std::vector<uint8_t> findLoopBlocks(const LirOptimizer& optimizer);
 bool isInLoop(const NaturalLoop& loop, int block);
 /// Marks the blocks of one loop.
 std::vector<uint8_t> markBlocks(const LirOptimizer& optimizer, const NaturalLoop& loop);
+std::vector<Id<LirBlock>> blocksOf(const LirOptimizer& optimizer, const NaturalLoop& loop);
 /// Gives all nodes of the loop a new mark, which is `lastMark`.
 void markNodes(LirOptimizer& optimizer, const NaturalLoop& loop);
 

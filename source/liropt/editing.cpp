@@ -181,18 +181,46 @@ Id<LirBlock> splitEdge(LirOptimizer& optimizer, Id<LirBlock> from, Id<LirBlock> 
   return between;
 }
 
-Id<LirNode> BlockWriter::write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b) {
-  Id<LirNode> node = lirAppendNode(optimizer.module, kind, type, a, b);
-  nodesOf(optimizer, block).push_back(node);
-  return node;
+Id<LirNode> NodeWriter::write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b) {
+  return nodes->emplace_back(lirAppendNode(optimizer.module, kind, type, a, b));
 }
 
-void BlockWriter::choose(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirBlock> whenTrue,
-                         Id<LirBlock> whenFalse) {
-  Id<LirNode> test = newCompare(optimizer, code, a, b);
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-  nodes.push_back(test);
-  nodes.push_back(newChoice(optimizer, test, whenTrue, whenFalse));
+Id<LirNode> NodeWriter::compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+  return nodes->emplace_back(newCompare(optimizer, code, a, b));
+}
+
+Id<LirNode> NodeWriter::select(LirCompareCode code, Id<LirNode> a, Id<LirNode> b,
+                               Id<LirNode> whenTrue, Id<LirNode> whenFalse) {
+  Id<LirNode> choice = compute(LirOpKind::Select, compare(code, a, b), whenTrue);
+  nodeAt(optimizer, choice).c = whenFalse;
+  return choice;
+}
+
+void NodeWriter::choose(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirBlock> whenTrue,
+                        Id<LirBlock> whenFalse) {
+  Id<LirNode> test = compare(code, a, b);
+  nodes->push_back(newChoice(optimizer, test, whenTrue, whenFalse));
+}
+
+void PathWriter::enter(Id<LirBlock> next) {
+  block = next;
+  nodes = &nodesOf(optimizer, next);
+}
+
+void PathWriter::begin(Id<LirBlock> next) {
+  enter(next);
+  added.push_back(next);
+}
+
+void PathWriter::require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
+  require(compare(code, a, b), true);
+}
+
+void PathWriter::require(Id<LirNode> condition, bool expected) {
+  Id<LirBlock> next = newBlock(optimizer, {});
+  nodes->push_back(
+      newChoice(optimizer, condition, expected ? next : otherwise, expected ? otherwise : next));
+  begin(next);
 }
 
 void insertPhi(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> phi) {
@@ -277,6 +305,12 @@ SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address) {
     result.base = node.a;
   }
   return result;
+}
+
+Id<LirNode> addressRoot(const LirOptimizer& optimizer, Id<LirNode> address) {
+  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
+    address = nodeAt(optimizer, address).a;
+  return address;
 }
 
 bool isCount(const LirOptimizer& optimizer, Id<LirNode> value) {

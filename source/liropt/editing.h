@@ -115,18 +115,40 @@ Id<LirNode> newChoice(LirOptimizer& optimizer, Id<LirNode> condition, Id<LirBloc
                       Id<LirBlock> whenFalse);
 Id<LirNode> newCompare(LirOptimizer& optimizer, LirCompareCode code, Id<LirNode> a, Id<LirNode> b);
 
-/// Writes a new block from its start to its end.
-struct BlockWriter {
+/// Writes nodes to the end of a list: that of a new block, or one that gets its place later.
+struct NodeWriter {
   LirOptimizer& optimizer;
-  Id<LirBlock> block{};
+  std::vector<Id<LirNode>>* nodes = nullptr;
 
-  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {});
+  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a = {}, Id<LirNode> b = {});
+  /// A number of 64 bits.
+  Id<LirNode> compute(LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
+    return write(kind, LirValueType::Int64, a, b);
+  }
   Id<LirNode> number(int64_t value) {
     return makeIntConstant(optimizer, LirValueType::Int64, value);
   }
+  Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b);
+  /// One of two numbers of 64 bits.
+  Id<LirNode> select(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirNode> whenTrue,
+                     Id<LirNode> whenFalse);
   /// Ends the block.
   void choose(LirCompareCode code, Id<LirNode> a, Id<LirNode> b, Id<LirBlock> whenTrue,
               Id<LirBlock> whenFalse);
+};
+
+/// Writes blocks that lead from one to the next as long as tests hold.
+struct PathWriter : NodeWriter {
+  Id<LirBlock> otherwise{};  // where control goes when one does not
+  Id<LirBlock> block{};
+  std::vector<Id<LirBlock>> added{};
+
+  /// Goes on at the end of a block of the function.
+  void enter(Id<LirBlock> next);
+  /// Goes on in a new block.
+  void begin(Id<LirBlock> next);
+  void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b);
+  void require(Id<LirNode> condition, bool expected);
 };
 
 /// Puts the phi at the start of the block.
@@ -194,6 +216,8 @@ struct SplitAddress {
 };
 /// Takes constant offsets off an address.
 SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
+/// The address without any distance behind it.
+Id<LirNode> addressRoot(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Whether the value is the count of a list or string, which is never negative.
 bool isCount(const LirOptimizer& optimizer, Id<LirNode> value);
 

@@ -77,7 +77,7 @@ Range rangeOf(const LirNode& node) {
 
 /// Whether the address belongs to memory that only this parameter leads to.
 Id<LirNode> privateParameter(const PairState& state, Id<LirNode> address) {
-  while (state.at(address).kind == LirOpKind::Offset) address = state.at(address).a;
+  address = addressRoot(state.optimizer, address);
   const LirNode& base = state.at(address);
   const std::vector<ParameterFacts>& facts =
       state.optimizer.facts[state.optimizer.function].parameters;

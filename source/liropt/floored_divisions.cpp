@@ -79,20 +79,17 @@ bool shortenFlooredDivisions(LirOptimizer& optimizer) {
         continue;
       }
       // Rounding to zero is rounding down once a negative number has all its bits turned.
-      auto add = [&](LirOpKind kind, Id<LirNode> a, Id<LirNode> b) {
-        return nodes.emplace_back(lirAppendNode(module, kind, LirValueType::Int64, a, b));
-      };
-      auto number = [&](int64_t value) {
-        return makeIntConstant(optimizer, LirValueType::Int64, value);
-      };
-      Id<LirNode> sign = add(LirOpKind::ArithmeticShiftRight, key.first, number(63));
-      Id<LirNode> turned = add(LirOpKind::Xor, key.first, sign);
-      Id<LirNode> divided = add(LirOpKind::SignedDivide, turned, number(key.second));
+      NodeWriter writer{optimizer, &nodes};
+      Id<LirNode> sign =
+          writer.compute(LirOpKind::ArithmeticShiftRight, key.first, writer.number(63));
+      Id<LirNode> turned = writer.compute(LirOpKind::Xor, key.first, sign);
+      Id<LirNode> divided =
+          writer.compute(LirOpKind::SignedDivide, turned, writer.number(key.second));
       nodeAt(optimizer, divided).code = 1;
-      Id<LirNode> result = add(LirOpKind::Xor, divided, sign);
+      Id<LirNode> result = writer.compute(LirOpKind::Xor, divided, sign);
       if (!quotient.first) {
-        result = add(LirOpKind::Multiply, result, number(key.second));
-        result = add(LirOpKind::Subtract, key.first, result);
+        result = writer.compute(LirOpKind::Multiply, result, writer.number(key.second));
+        result = writer.compute(LirOpKind::Subtract, key.first, result);
       }
       growNodeTables(optimizer);
       optimizer.replacement[id] = result;

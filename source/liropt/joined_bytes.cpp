@@ -113,16 +113,6 @@ bool isSteady(const JoinState& state, int block, size_t index, const MemoryAcces
   return false;
 }
 
-struct NodeWriter {
-  LirOptimizer& optimizer;
-  std::vector<Id<LirNode>> nodes{};
-
-  Id<LirNode> write(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
-    nodes.push_back(lirAppendNode(optimizer.module, kind, type, a, b));
-    return nodes.back();
-  }
-};
-
 /// Exchanges the four bytes: every second one comes from either of two rotations.
 Id<LirNode> reverseBytes(NodeWriter& writer, Id<LirNode> value) {
   constexpr LirValueType type = LirValueType::Int32;
@@ -161,11 +151,12 @@ std::vector<Id<LirNode>> joinBytes(JoinState& state, int block, size_t index) {
       !isSteady(state, block, index, {.address = splitAddress(optimizer, address), .type = type})) {
     return {};
   }
-  NodeWriter writer{optimizer};
+  std::vector<Id<LirNode>> nodes;
+  NodeWriter writer{optimizer, &nodes};
   Id<LirNode> value = writer.write(LirOpKind::Load, type, address);
   if (direction < 0) value = reverseBytes(writer, value);
   if (type != state.type) writer.write(LirOpKind::ZeroExtend, state.type, value);
-  return std::move(writer.nodes);
+  return nodes;
 }
 
 }  // namespace

@@ -53,8 +53,7 @@ void splitLoop(LirOptimizer& optimizer, const NaturalLoop& loop, int entry, Id<L
   const BlockGraph& graph = optimizer.graph;
   Id<LirBlock> header = graph.blocks[size_t(loop.header)];
   Id<LirBlock> before = graph.blocks[size_t(entry)];
-  std::vector<Id<LirBlock>> down;
-  for (int block : loop.blocks) down.push_back(graph.blocks[size_t(block)]);
+  std::vector<Id<LirBlock>> down = blocksOf(optimizer, loop);
   BlockCopies copies = copyBlocks(optimizer, down);
   std::vector<Id<LirBlock>> up;
   for (Id<LirBlock> block : down) up.push_back(*copies.blocks.find(block));

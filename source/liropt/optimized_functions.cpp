@@ -46,7 +46,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
                noReturn, addressTaken, isOpaque, isInCircle, makesObject, pushedBytes, role,
                countedType, parameters, returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
-  // Passes only ask whether there is one call, two or more. Otherwise a new call anywhere would
+  // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
   mixValue(hasher, std::min<int64_t>(callSites, 3));
   mixValue(hasher, int64_t(writes.isUnknown) << 32 | writes.types);

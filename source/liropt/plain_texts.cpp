@@ -202,10 +202,8 @@ std::optional<PlainLoop> matchPlainLoop(LirOptimizer& optimizer, const NaturalLo
   markNodes(optimizer, natural);
   if (optimizer.mark[test.b] == optimizer.lastMark) return {};
   size_t nodes = 0;
-  for (int block : natural.blocks) {
-    loop.blocks.push_back(graph.blocks[size_t(block)]);
-    nodes += nodesAt(optimizer, block).size();
-  }
+  for (int block : natural.blocks) nodes += nodesAt(optimizer, block).size();
+  loop.blocks = blocksOf(optimizer, natural);
   return nodes <= maximumLoopNodes ? std::optional(loop) : std::nullopt;
 }
 

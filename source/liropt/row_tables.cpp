@@ -199,81 +199,61 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
   return loop;
 }
 
-/// Writes the blocks before the loop.
-struct TableWriter {
-  BlockWriter nodes;
-  Id<LirBlock> slow{};
-  std::vector<Id<LirBlock>> added{};
-
-  Id<LirNode> readHeader(Id<LirNode> list, int64_t word, LirValueType type) {
-    Id<LirNode> address =
-        nodes.write(LirOpKind::Offset, LirValueType::Pointer, list, nodes.number(word));
-    Id<LirNode> load = nodes.write(LirOpKind::Load, type, address);
-    nodeAt(nodes.optimizer, load).code = 1;
-    return load;
-  }
-  void begin(Id<LirBlock> next) {
-    nodes.block = next;
-    added.push_back(next);
-  }
-  void require(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    Id<LirBlock> next = newBlock(nodes.optimizer, {});
-    nodes.choose(code, a, b, next, slow);
-    begin(next);
-  }
-};
+Id<LirNode> writeHeaderRead(NodeWriter& writer, Id<LirNode> list, int64_t word, LirValueType type) {
+  Id<LirNode> address =
+      writer.write(LirOpKind::Offset, LirValueType::Pointer, list, writer.number(word));
+  Id<LirNode> load = writer.write(LirOpKind::Load, type, address);
+  nodeAt(writer.optimizer, load).code = 1;
+  return load;
+}
 
 /// Fills the table and gives the length that all rows have.
-Id<LirNode> writeTable(TableWriter& writer, const RowLoop& loop, Id<LirNode> table) {
-  LirOptimizer& optimizer = writer.nodes.optimizer;
+Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> table) {
+  LirOptimizer& optimizer = writer.optimizer;
   constexpr LirValueType word = LirValueType::Int64;
   constexpr LirValueType pointer = LirValueType::Pointer;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   Id<LirNode> list = splitAddress(optimizer, nodeAt(optimizer, loop.rows).a).base;
-  Id<LirNode> count = writer.readHeader(list, ListObject::count, word);
-  Id<LirNode> last = writer.nodes.write(LirOpKind::Add, word, count, writer.nodes.number(-1));
-  writer.require(LirCompareCode::UnsignedLess, last, writer.nodes.number(maximumRows));
+  Id<LirNode> count = writeHeaderRead(writer, list, ListObject::count, word);
+  Id<LirNode> last = writer.compute(LirOpKind::Add, count, writer.number(-1));
+  writer.require(LirCompareCode::UnsignedLess, last, writer.number(maximumRows));
   auto roundsOf = [&](const LoopRange& range) {
     auto bound = [&](Id<LirNode> value) {
-      return isIntConstant(optimizer, value) ? writer.nodes.number(signedConstant(optimizer, value))
+      return isIntConstant(optimizer, value) ? writer.number(signedConstant(optimizer, value))
                                              : value;
     };
-    return writer.nodes.write(LirOpKind::Subtract, word, bound(range.limit), bound(range.start));
+    return writer.compute(LirOpKind::Subtract, bound(range.limit), bound(range.start));
   };
   Id<LirNode> rounds = roundsOf(loop.range);
-  writer.require(LirCompareCode::SignedLess,
-                 loop.isNest ? writer.nodes.number(roundsForNest) : count, rounds);
+  writer.require(LirCompareCode::SignedLess, loop.isNest ? writer.number(roundsForNest) : count,
+                 rounds);
   if (loop.innerRange) {
-    Id<LirNode> all =
-        writer.nodes.write(LirOpKind::Multiply, word, rounds, roundsOf(*loop.innerRange));
-    Id<LirNode> enough = writer.nodes.write(LirOpKind::Add, word, count, count);
+    Id<LirNode> all = writer.compute(LirOpKind::Multiply, rounds, roundsOf(*loop.innerRange));
+    Id<LirNode> enough = writer.compute(LirOpKind::Add, count, count);
     writer.require(LirCompareCode::SignedLess, enough, all);
   }
-  Id<LirNode> first = writer.nodes.write(LirOpKind::Load, pointer, loop.rows);
+  Id<LirNode> first = writer.write(LirOpKind::Load, pointer, loop.rows);
   writer.require(LirCompareCode::NotEqual, first, none);
-  Id<LirNode> length = writer.readHeader(first, ListObject::count, word);
+  Id<LirNode> length = writeHeaderRead(writer, first, ListObject::count, word);
 
-  Id<LirBlock> before = writer.nodes.block;
+  Id<LirBlock> before = writer.block;
   Id<LirBlock> header = newBlock(optimizer, {});
-  nodesOf(optimizer, before).push_back(newBranch(optimizer, header));
+  writer.nodes->push_back(newBranch(optimizer, header));
   writer.begin(header);
-  Id<LirNode> index = writer.nodes.write(LirOpKind::Phi, word, {});
-  Id<LirNode> distance =
-      writer.nodes.write(LirOpKind::ShiftLeft, word, index, writer.nodes.number(3));
-  Id<LirNode> place = writer.nodes.write(LirOpKind::Offset, pointer, loop.rows, distance);
-  Id<LirNode> row = writer.nodes.write(LirOpKind::Load, pointer, place);
+  Id<LirNode> index = writer.write(LirOpKind::Phi, word, {});
+  Id<LirNode> distance = writer.compute(LirOpKind::ShiftLeft, index, writer.number(3));
+  Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, loop.rows, distance);
+  Id<LirNode> row = writer.write(LirOpKind::Load, pointer, place);
   writer.require(LirCompareCode::NotEqual, row, none);
-  Id<LirNode> own = writer.readHeader(row, ListObject::count, word);
+  Id<LirNode> own = writeHeaderRead(writer, row, ListObject::count, word);
   writer.require(LirCompareCode::Equal, own, length);
-  Id<LirNode> data = writer.readHeader(row, ListObject::data, pointer);
-  Id<LirNode> entry = writer.nodes.write(LirOpKind::Offset, pointer, table, distance);
-  writer.nodes.write(LirOpKind::Store, pointer, data, entry);
-  Id<LirNode> next = writer.nodes.write(LirOpKind::Add, word, index, writer.nodes.number(1));
-  Id<LirNode> test = newCompare(optimizer, LirCompareCode::SignedLess, next, count);
+  Id<LirNode> data = writeHeaderRead(writer, row, ListObject::data, pointer);
+  Id<LirNode> entry = writer.write(LirOpKind::Offset, pointer, table, distance);
+  writer.write(LirOpKind::Store, pointer, data, entry);
+  Id<LirNode> next = writer.compute(LirOpKind::Add, index, writer.number(1));
   Id<LirBlock> behind = newBlock(optimizer, {});
-  nodesOf(optimizer, writer.nodes.block).push_back(test);
-  nodesOf(optimizer, writer.nodes.block).push_back(newChoice(optimizer, test, header, behind));
-  setPhiIncoming(optimizer, index, {before, writer.nodes.block}, {writer.nodes.number(0), next});
+  writer.choose(LirCompareCode::SignedLess, next, count, header, behind);
+  setPhiIncoming(optimizer, index, {before, writer.block}, {writer.number(0), next});
   writer.begin(behind);
   return length;
 }
@@ -285,7 +265,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
   Id<LirBlock> entry = graph.blocks[size_t(loop.ways.entry)];
   Id<LirBlock> beforeSlow = newForwardingBlock(optimizer, header);
-  TableWriter writer{.nodes = {optimizer}, .slow = beforeSlow};
+  PathWriter writer{{optimizer}, beforeSlow};
   Id<LirBlock> start = newBlock(optimizer, {});
   writer.begin(start);
   Id<LirNode> table = newSlot(optimizer, maximumRows * 8, 8);
@@ -293,12 +273,11 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, start);
   replacePhiBlocks(optimizer, header, entry, beforeSlow);
 
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
+  std::vector<Id<LirBlock>> originals = blocksOf(optimizer, loop.natural);
   BlockCopies copies = copyBlocks(optimizer, originals);
   Id<LirBlock> copiedHeader = *copies.blocks.find(header);
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, copiedHeader)) {
-    replacePhiBlock(optimizer, phi, beforeSlow, writer.nodes.block);
+    replacePhiBlock(optimizer, phi, beforeSlow, writer.block);
   }
   for (Id<LirBlock> block : originals)
     nodeAt(optimizer, blockTerminator(optimizer, block)).isSlowPath = true;
@@ -307,7 +286,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     // The load of the row now gives the address of its elements.
     Id<LirNode> load = *copies.values.find(row.row);
     Id<LirNode> distance = placeOf(optimizer, load).distance;
-    if (!distance) distance = writer.nodes.number(0);
+    if (!distance) distance = writer.number(0);
     Id<LirNode> place =
         lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
     growNodeTables(optimizer);
@@ -321,7 +300,7 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
     nodeAt(optimizer, load).a = place;
     optimizer.replacement[*copies.values.find(row.data)] = load;
   }
-  nodesOf(optimizer, writer.nodes.block).push_back(newBranch(optimizer, copiedHeader));
+  writer.nodes->push_back(newBranch(optimizer, copiedHeader));
   writer.added.push_back(beforeSlow);
   addBlocks(optimizer, writer.added);
   mergeBehindCopies(optimizer, copies);

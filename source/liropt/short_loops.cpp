@@ -116,19 +116,16 @@ ShortLoop examineLoop(const LirOptimizer& optimizer, const NaturalLoop& natural)
   const BlockGraph& graph = optimizer.graph;
   std::optional<LoopWays> ways = findLoopWays(optimizer, natural);
   if (!ways) return {};
-  auto contains = [&natural](int block) {
-    return std::find(natural.blocks.begin(), natural.blocks.end(), block) != natural.blocks.end();
-  };
-  ShortLoop loop{.header = graph.blocks[size_t(natural.header)],
+  ShortLoop loop{.blocks = blocksOf(optimizer, natural),
+                 .header = graph.blocks[size_t(natural.header)],
                  .latch = graph.blocks[size_t(ways->latch)],
                  .entry = graph.blocks[size_t(ways->entry)]};
-  for (int block : natural.blocks) loop.blocks.push_back(graph.blocks[size_t(block)]);
   for (Id<LirBlock> test : {loop.latch, loop.header}) {
     Id<LirNode> choice = terminatorOf(optimizer, test, LirOpKind::ConditionalBranch);
     if (!choice) continue;
     const LirNode& branch = nodeAt(optimizer, choice);
-    bool leavesWhenTrue = !contains(optimizer.blockPosition[branch.target]);
-    if (leavesWhenTrue == !contains(optimizer.blockPosition[branch.falseTarget])) continue;
+    bool leavesWhenTrue = !isInLoop(natural, optimizer.blockPosition[branch.target]);
+    if (leavesWhenTrue == !isInLoop(natural, optimizer.blockPosition[branch.falseTarget])) continue;
     loop.test = test;
     // A way out at the end would be lost in the copies.
     if (loop.testsFirst() && !terminatorOf(optimizer, loop.latch, LirOpKind::Branch)) continue;

@@ -124,17 +124,10 @@ bool leadsToNextRow(const TableLoop& loop, const TableRead& read) {
   return false;
 }
 
-/// The address without any distance behind it.
-Id<LirNode> firstPlace(const LirOptimizer& optimizer, Id<LirNode> address) {
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
-    address = nodeAt(optimizer, address).a;
-  return address;
-}
-
 /// The list in whose elements the address lies; none when that is not known.
 Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int depth = 0) {
   constexpr int maximumDepth = 3;
-  address = firstPlace(optimizer, address);
+  address = addressRoot(optimizer, address);
   const LirNode& node = nodeAt(optimizer, address);
   if (node.kind != LirOpKind::Phi) return objectOf(optimizer, address, ListObject::data);
   if (depth == maximumDepth) return {};
@@ -165,8 +158,8 @@ bool rowsStay(TableLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   std::vector<MemoryAccess> accesses;
   for (const TableRead& read : loop.reads) {
-    Id<LirNode> data = firstPlace(optimizer, nodeAt(optimizer, read.element).a);
-    Id<LirNode> rows = firstPlace(optimizer, nodeAt(optimizer, read.row).a);
+    Id<LirNode> data = addressRoot(optimizer, nodeAt(optimizer, read.element).a);
+    Id<LirNode> rows = addressRoot(optimizer, nodeAt(optimizer, read.row).a);
     for (Id<LirNode> load : {read.element, data, read.row, rows}) {
       accesses.push_back(accessOf(optimizer, nodeAt(optimizer, load)));
     }
@@ -248,9 +241,9 @@ void readTable(TableLoop& loop, const BlockCopies& copies, const FlatTable& tabl
   }
   for (auto [original, copy] : copies.blocks) {
     std::vector<Id<LirNode>> old = std::exchange(nodesOf(optimizer, copy), {});
-    BlockWriter writer{optimizer, copy};
+    NodeWriter writer{optimizer, &nodesOf(optimizer, copy)};
     for (Id<LirNode> id : old) {
-      nodesOf(optimizer, copy).push_back(id);
+      writer.nodes->push_back(id);
       if (rows.contains(objectOf(optimizer, id, ListObject::count))) {
         optimizer.replacement[id] = table.width;
       }
@@ -261,9 +254,9 @@ void readTable(TableLoop& loop, const BlockCopies& copies, const FlatTable& tabl
           read.rowIndex ? mapped(copies.values, read.rowIndex) : writer.number(read.fixedRow);
       Id<LirNode> column =
           read.column ? mapped(copies.values, read.column) : writer.number(read.fixedColumn);
-      column = writer.write(LirOpKind::ShiftLeft, word, column, writer.number(3));
+      column = writer.compute(LirOpKind::ShiftLeft, column, writer.number(3));
       Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, table.elements, column);
-      index = writer.write(LirOpKind::ShiftLeft, word, index, table.rowShift);
+      index = writer.compute(LirOpKind::ShiftLeft, index, table.rowShift);
       place = writer.write(LirOpKind::Offset, pointer, place, index);
       Id<LirNode> element = writer.write(LirOpKind::Load, word, place);
       growNodeTables(optimizer);
@@ -308,7 +301,7 @@ FlatTable writeLook(const TableLoop& loop, const ReadCounter& counter, Id<LirBlo
   LirOptimizer& optimizer = loop.optimizer;
   constexpr LirValueType word = LirValueType::Int64;
   constexpr LirValueType pointer = LirValueType::Pointer;
-  BlockWriter writer{optimizer, block};
+  NodeWriter writer{optimizer, &nodesOf(optimizer, block)};
   const RowsPlace& place = loop.reads[0].place;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   auto written = [&](size_t i) { return loop.written[i] ? loop.written[i] : none; };
@@ -322,12 +315,12 @@ FlatTable writeLook(const TableLoop& loop, const ReadCounter& counter, Id<LirBlo
   growNodeTables(optimizer);
   writer.choose(LirCompareCode::SignedLess, result, writer.number(0), missing, found);
 
-  writer.block = missing;
-  Id<LirNode> more = writer.write(LirOpKind::Subtract, word, writer.number(0), result);
+  writer.nodes = &nodesOf(optimizer, missing);
+  Id<LirNode> more = writer.compute(LirOpKind::Subtract, writer.number(0), result);
   writer.write(LirOpKind::Store, word, more, counter.left);
-  reads = writer.write(LirOpKind::Add, word, reads, more);
+  reads = writer.compute(LirOpKind::Add, reads, more);
   writer.write(LirOpKind::Store, word, reads, counter.reads);
-  writer.block = found;
+  writer.nodes = &nodesOf(optimizer, found);
   // The loops around know by this that it pays.
   writer.write(LirOpKind::Store, word, writer.number(-1), counter.left);
   auto read = [&](int64_t offset) {
@@ -347,16 +340,14 @@ void splitLoop(TableLoop& loop, const ReadCounter& counter, LirCompareCode code)
   LirOptimizer& optimizer = loop.optimizer;
   const BlockGraph& graph = optimizer.graph;
   Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
-  std::vector<Id<LirBlock>> originals;
-  for (int position : loop.natural.blocks) originals.push_back(graph.blocks[size_t(position)]);
-  BlockCopies copies = copyBlocks(optimizer, originals);
+  BlockCopies copies = copyBlocks(optimizer, blocksOf(optimizer, loop.natural));
 
   Id<LirBlock> test = newBlock(optimizer, {});
   Id<LirBlock> look = newBlock(optimizer, {});
   Id<LirBlock> missing = newBlock(optimizer, {});
   Id<LirBlock> found = newBlock(optimizer, {});
   Id<LirBlock> back = newForwardingBlock(optimizer, header);
-  BlockWriter writer{optimizer, test};
+  NodeWriter writer{optimizer, &nodesOf(optimizer, test)};
   Id<LirNode> left = writer.write(LirOpKind::Load, LirValueType::Int64, counter.left);
   writer.choose(code, left, writer.number(0), look, back);
   FlatTable table = writeLook(loop, counter, look, found, missing);
@@ -407,24 +398,21 @@ void splitAgain(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock
 /// Lets the original loop count its reads from the block before it on.
 void countReads(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock> entry,
                 Id<LirNode> element) {
-  LowIrModule& module = optimizer.module;
   constexpr LirValueType word = LirValueType::Int64;
-  auto write = [&](LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {}) {
-    return lirAppendNode(module, kind, type, a, b);
-  };
-  Id<LirNode> first = makeIntConstant(optimizer, word, firstReads);
-  insertBeforeTerminator(optimizer, entry,
-                         std::vector{write(LirOpKind::Store, word, first, counter.left),
-                                     write(LirOpKind::Store, word, first, counter.reads)});
+  std::vector<Id<LirNode>> nodes;
+  NodeWriter writer{optimizer, &nodes};
+  Id<LirNode> first = writer.number(firstReads);
+  writer.write(LirOpKind::Store, word, first, counter.left);
+  writer.write(LirOpKind::Store, word, first, counter.reads);
+  insertBeforeTerminator(optimizer, entry, nodes);
+  nodes.clear();
+  Id<LirNode> left = writer.write(LirOpKind::Load, word, counter.left);
+  Id<LirNode> next = writer.compute(LirOpKind::Add, left, writer.number(-1));
+  writer.write(LirOpKind::Store, word, next, counter.left);
   auto reader = std::ranges::find_if(currentBlocks(optimizer), [&](Id<LirBlock> block) {
-    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-    return std::ranges::find(nodes, element) != nodes.end();
+    return std::ranges::find(nodesOf(optimizer, block), element) != nodesOf(optimizer, block).end();
   });
-  Id<LirNode> left = write(LirOpKind::Load, word, counter.left);
-  Id<LirNode> next = write(LirOpKind::Add, word, left, makeIntConstant(optimizer, word, -1));
-  insertBeforeTerminator(
-      optimizer, *reader,
-      std::vector{left, next, write(LirOpKind::Store, word, next, counter.left)});
+  insertBeforeTerminator(optimizer, *reader, nodes);
   placeNewConstants(optimizer);
   growNodeTables(optimizer);
 }

@@ -27,9 +27,7 @@ bool areFieldsWritten(const LirOptimizer& optimizer, Id<LirNode> object, int64_t
                       std::span<const Id<LirNode>> behind) {
   uint64_t missing = wordsBetween(Object::firstField, size);
   auto isInObject = [&](Id<LirNode> value) {
-    while (value && nodeAt(optimizer, value).kind == LirOpKind::Offset)
-      value = nodeAt(optimizer, value).a;
-    return value == object;
+    return value && addressRoot(optimizer, value) == object;
   };
   for (Id<LirNode> id : behind.first(std::min(behind.size(), maximumNodes))) {
     const LirNode& node = nodeAt(optimizer, id);

@@ -233,9 +233,7 @@ Id<LirNode> slotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
 
 /// The list that this function has made and in whose elements the address lies; none for others.
 Id<LirNode> ownListOf(const LirOptimizer& optimizer, Id<LirNode> address) {
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
-    address = nodeAt(optimizer, address).a;
-  const LirNode& data = nodeAt(optimizer, address);
+  const LirNode& data = nodeAt(optimizer, addressRoot(optimizer, address));
   if (data.kind != LirOpKind::Load || !isMarked(data)) return {};
   SplitAddress place = splitAddress(optimizer, data.a);
   Id<LirFunction> maker = calleeFunction(optimizer, place.base);
@@ -245,9 +243,7 @@ Id<LirNode> ownListOf(const LirOptimizer& optimizer, Id<LirNode> address) {
 
 /// Whether the address lies in memory that belongs to an object, such as the elements of a list.
 bool isInBuffer(const LirOptimizer& optimizer, Id<LirNode> address) {
-  while (nodeAt(optimizer, address).kind == LirOpKind::Offset)
-    address = nodeAt(optimizer, address).a;
-  const LirNode& data = nodeAt(optimizer, address);
+  const LirNode& data = nodeAt(optimizer, addressRoot(optimizer, address));
   return data.kind == LirOpKind::Load && data.type == LirValueType::Pointer && isMarked(data);
 }
 
