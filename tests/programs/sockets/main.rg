@@ -228,7 +228,8 @@ Main:
             results = channel(bool, 5)
             for letter in ["a", "b", "c", "d", "e"]:
                 text = letter
-                while length(text) < 6000000:
+                size = 60000000 if letter == "d" else 6000000  # more than any system keeps
+                while length(text) < size:
                     text += text
                 bytes = text.bytes()
                 start:
@@ -245,5 +246,4 @@ Main:
                 sleep(0.001)
             server.close()
             sent = [results.receive(), results.receive(), results.receive()]
-            others = [results.receive(), results.receive()]  # the system may have room for all of one
-            print("abcde".starts_with(order), sent, others == [true, true])
+            print("abcde".starts_with(order), sent, results.receive(), results.receive())
