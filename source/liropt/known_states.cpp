@@ -1,0 +1,323 @@
+#include "liropt/dominators.h"
+#include "liropt/passes.h"
+
+// A loop that goes on by the number in which the last round left it asks for this number again,
+// though each arm has said it. Control goes straight to the next arm, through a copy of what stands
+// between the two.
+namespace rung {
+namespace {
+
+constexpr int maximumCopies = 24;        // in a function
+constexpr size_t maximumBlocks = 1500;   // of a function
+constexpr size_t maximumLength = 12;     // of a way, in blocks
+constexpr size_t maximumNodes = 32;      // on a way
+constexpr int maximumChoices = 4;        // on a way before the one that is known
+
+/// From a block to behind a choice whose outcome is known.
+struct KnownWay {
+  std::vector<Id<LirBlock>> blocks{};
+  Id<LirBlock> target{};
+  size_t nodes = 0;
+
+  bool leadsLike(const KnownWay& other) const {
+    return target == other.target && blocks == other.blocks;
+  }
+};
+
+struct WaySearch {
+  LirOptimizer& optimizer;
+  const Set<Id<LirBlock>>& inLoop;
+  std::vector<Id<LirBlock>> blocks{};
+  std::vector<std::pair<Id<LirNode>, int64_t>> known{};
+};
+
+std::optional<int64_t> knownNumber(const WaySearch& search, Id<LirNode> value) {
+  if (!value) return {};
+  if (isIntConstant(search.optimizer, value)) return signedConstant(search.optimizer, value);
+  for (auto it = search.known.rbegin(); it != search.known.rend(); ++it) {
+    if (it->first == value) return it->second;
+  }
+  return {};
+}
+
+/// Learns what the node computes from what is known. Returns whether it may stand on a way.
+bool learn(WaySearch& search, Id<LirNode> id) {
+  const LirNode& node = nodeAt(search.optimizer, id);
+  if (node.kind == LirOpKind::Call || node.kind == LirOpKind::CallIndirect ||
+      node.kind == LirOpKind::Intrinsic || node.kind == LirOpKind::Copy) {
+    return false;
+  }
+  bool isSum = node.kind == LirOpKind::Add || node.kind == LirOpKind::Subtract;
+  if (node.kind != LirOpKind::IntCompare && !(isSum && node.type == LirValueType::Int64))
+    return true;
+  std::optional<int64_t> a = knownNumber(search, node.a);
+  std::optional<int64_t> b = knownNumber(search, node.b);
+  if (!a || !b) return true;
+  int64_t result = 0;
+  if (isSum) {
+    result = int64_t(node.kind == LirOpKind::Add ? uint64_t(*a) + uint64_t(*b)
+                                                 : uint64_t(*a) - uint64_t(*b));
+  } else {
+    int bits = bitsOf(nodeAt(search.optimizer, node.a).type);
+    result = compareNumbers(compareCode(node), *a, *b, bits);
+  }
+  search.known.emplace_back(id, result);
+  return true;
+}
+
+std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBlock> block,
+                                size_t count, int choices, bool isDecided) {
+  LirOptimizer& optimizer = search.optimizer;
+  if (!search.inLoop.contains(block) || search.blocks.size() == maximumLength ||
+      std::ranges::find(search.blocks, block) != search.blocks.end()) {
+    return {};
+  }
+  size_t before = search.known.size();
+  std::vector<std::pair<Id<LirNode>, int64_t>> phis;
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
+    Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), from);
+    if (nodeAt(optimizer, phi).type == LirValueType::Float64) continue;
+    if (std::optional<int64_t> number = knownNumber(search, value)) phis.emplace_back(phi, *number);
+  }
+  search.known.insert(search.known.end(), phis.begin(), phis.end());
+  search.blocks.push_back(block);
+  auto finish = [&](std::optional<KnownWay> way) {
+    search.blocks.pop_back();
+    search.known.resize(before);
+    return way;
+  };
+  for (Id<LirNode> id : nodesOf(optimizer, block)) {
+    LirOpKind kind = nodeAt(optimizer, id).kind;
+    if (kind == LirOpKind::Phi || kind == LirOpKind::IntConstant) continue;
+    if (!learn(search, id) || ++count > maximumNodes) return finish({});
+  }
+  const LirNode last = nodeAt(optimizer, blockTerminator(optimizer, block));
+  if (last.kind == LirOpKind::Branch)
+    return finish(findWay(search, block, last.target, count, choices, isDecided));
+  if (last.kind != LirOpKind::ConditionalBranch && last.kind != LirOpKind::Switch)
+    return finish({});
+  if (std::optional<int64_t> number = knownNumber(search, last.a);
+      number && !isIntConstant(optimizer, last.a)) {
+    Id<LirBlock> target = last.target;
+    if (last.kind == LirOpKind::Switch) {
+      std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
+      uint64_t entry = uint64_t(*number) - uint64_t(last.immediate);
+      if (entry < ways.size()) target = ways[size_t(entry)];
+    } else if (*number == 0) {
+      target = last.falseTarget;
+    }
+    std::optional<KnownWay> longer = findWay(search, block, target, count, choices, true);
+    return finish(longer ? longer : KnownWay{search.blocks, target, count});
+  }
+  if (isDecided || choices == 0 || last.kind == LirOpKind::Switch) return finish({});
+  std::optional<KnownWay> best;
+  for (Id<LirBlock> target : {last.target, last.falseTarget}) {
+    std::optional<KnownWay> way = findWay(search, block, target, count, choices - 1, false);
+    if (way && (!best || way->nodes < best->nodes)) best = std::move(way);
+  }
+  return finish(best);
+}
+
+/// Finds which of two definitions of a value counts at some place.
+struct TwoDefinitions {
+  struct Places {
+    Id<LirBlock> original{};
+    Id<LirBlock> copy{};
+    Id<LirNode> copied{};
+  };
+  LirOptimizer& optimizer;
+  Map<Id<LirNode>, Places> values{};
+  Map<std::pair<Id<LirNode>, Id<LirBlock>>, Id<LirNode>> atStart{};
+  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> phis{};
+
+  Id<LirNode> atEndOf(Id<LirNode> value, Id<LirBlock> block) {
+    const Places places = *values.find(value);
+    if (block == places.original) return value;
+    return block == places.copy ? places.copied : atStartOf(value, block);
+  }
+
+  Id<LirNode> atStartOf(Id<LirNode> value, Id<LirBlock> block) {
+    if (const Id<LirNode>* known = atStart.find(std::pair{value, block})) return *known;
+    const std::vector<int> before =
+        optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
+    check(!before.empty(), "a value is computed on every way to its users");
+    if (before.size() == 1) {
+      Id<LirNode> found = atEndOf(value, optimizer.graph.blocks[size_t(before[0])]);
+      atStart.add({value, block}, found);
+      return found;
+    }
+    Id<LirNode> phi =
+        lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, value).type);
+    atStart.add({value, block}, phi);
+    phis.emplace_back(block, phi);
+    for (int source : before) {
+      Id<LirBlock> from = optimizer.graph.blocks[size_t(source)];
+      Id<LirNode> found = atEndOf(value, from);
+      addPhiIncoming(optimizer, phi, from, found);
+    }
+    return phi;
+  }
+
+  void repairUses() {
+    for (Id<LirBlock> block : std::vector(optimizer.graph.blocks)) {
+      for (Id<LirNode> id : nodesOf(optimizer, block)) {
+        if (nodeAt(optimizer, id).kind == LirOpKind::Phi) {
+          size_t count = lirOperands(optimizer.module, nodeAt(optimizer, id)).size();
+          for (size_t i = 0; i < count; i++) {
+            Id<LirNode> value = lirOperands(optimizer.module, nodeAt(optimizer, id))[i];
+            if (!values.contains(value)) continue;
+            Id<LirNode> found =
+                atEndOf(value, lirBlocks(optimizer.module, nodeAt(optimizer, id))[i]);
+            lirOperands(optimizer.module, nodeAt(optimizer, id))[i] = found;
+          }
+          continue;
+        }
+        std::vector<Id<LirNode>> used;
+        for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
+          if (values.contains(value)) used.push_back(value);
+        }
+        if (used.empty()) continue;
+        ValueMap changed;
+        for (Id<LirNode> value : used) {
+          const Places places = *values.find(value);
+          changed.add(value, block == places.original ? value
+                             : block == places.copy   ? places.copied
+                                                      : atStartOf(value, block));
+        }
+        mapOperands(optimizer, id, changed);
+      }
+    }
+    for (auto [block, phi] : phis) insertPhi(optimizer, block, phi);
+    growNodeTables(optimizer);
+  }
+};
+
+void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks) {
+  std::vector<Id<LirNode>> constants;
+  for (Id<LirBlock> block : blocks) {
+    std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
+      LirOpKind kind = nodeAt(optimizer, id).kind;
+      bool isConstant = kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
+                        kind == LirOpKind::SymbolAddress;
+      if (isConstant) constants.push_back(id);
+      return isConstant;
+    });
+  }
+  insertAtEntry(optimizer, constants);
+}
+
+void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
+                     const std::vector<Id<LirBlock>>& sources, Set<Id<LirBlock>>& inLoop) {
+  moveConstantsToEntry(optimizer, way.blocks);
+  TwoDefinitions definitions{optimizer};
+  std::vector<Id<LirBlock>> copies;
+  for (size_t i = 0; i < way.blocks.size(); i++) copies.push_back(newBlock(optimizer, {}));
+  for (size_t i = 0; i < way.blocks.size(); i++) {
+    Id<LirBlock> original = way.blocks[i];
+    std::vector<Id<LirNode>> nodes;
+    const std::vector<Id<LirNode>> originals = nodesOf(optimizer, original);
+    for (Id<LirNode> id : originals) {
+      if (id == originals.back()) break;
+      Id<LirNode> copy{};
+      if (nodeAt(optimizer, id).kind == LirOpKind::Phi) {
+        copy = lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, id).type);
+        if (i == 0) {
+          for (Id<LirBlock> source : sources) {
+            Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, id), source);
+            addPhiIncoming(optimizer, copy, source, value);
+          }
+        } else {
+          Id<LirNode> value =
+              lirPhiValueFor(optimizer.module, nodeAt(optimizer, id), way.blocks[i - 1]);
+          addPhiIncoming(optimizer, copy, copies[i - 1], value);
+        }
+      } else {
+        copy = copyNode(optimizer, id);
+      }
+      nodes.push_back(copy);
+      if (nodeAt(optimizer, id).type != LirValueType::None && nodeAt(optimizer, id).kind != LirOpKind::Store)
+        definitions.values.add(id, {original, copies[i], copy});
+    }
+    bool isLast = i + 1 == way.blocks.size();
+    Id<LirBlock> next = isLast ? way.target : way.blocks[i + 1];
+    Id<LirBlock> nextCopy = isLast ? way.target : copies[i + 1];
+    const LirNode last = nodeAt(optimizer, originals.back());
+    WaySearch none{optimizer, inLoop};
+    bool isChoice = last.kind == LirOpKind::ConditionalBranch && i < way.blocks.size() &&
+                    !way.blocks.empty() && std::ranges::find(way.blocks, original) !=
+                                               way.blocks.end() && !isLast;
+    if (isChoice) {
+      // Where the outcome is known, later passes find that out from the phis.
+      Id<LirNode> choice = copyNode(optimizer, originals.back());
+      nodes.push_back(choice);
+      Id<LirBlock> other = last.target == next ? last.falseTarget : last.target;
+      replaceTarget(optimizer, choice, next, nextCopy);
+      addPhiIncomingLike(optimizer, other, original, copies[i]);
+    } else {
+      nodes.push_back(newBranch(optimizer, nextCopy));
+      if (isLast) addPhiIncomingLike(optimizer, way.target, original, copies[i]);
+    }
+    nodesOf(optimizer, copies[i]) = std::move(nodes);
+  }
+  for (Id<LirBlock> source : sources) {
+    replaceTarget(optimizer, blockTerminator(optimizer, source), way.blocks[0], copies[0]);
+    dropPhiIncoming(optimizer, way.blocks[0], source);
+  }
+  growNodeTables(optimizer);
+  for (Id<LirBlock> copy : copies) inLoop.add(copy);
+  addBlocks(optimizer, copies);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  buildBlockGraph(optimizer);
+  definitions.repairUses();
+}
+
+}  // namespace
+
+bool leadToKnownStates(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  if (optimizer.graph.blocks.size() > maximumBlocks) return false;
+  std::vector<uint8_t> marks = findLoopBlocks(optimizer);
+  Set<Id<LirBlock>> inLoop;
+  std::vector<Id<LirBlock>> starts;
+  for (int i = 0; i < optimizer.graph.size(); i++) {
+    if (!marks[size_t(i)]) continue;
+    inLoop.add(optimizer.graph.blocks[size_t(i)]);
+    starts.push_back(optimizer.graph.blocks[size_t(i)]);
+  }
+  int copies = 0;
+  for (size_t s = 0; s < starts.size(); s++) {
+    Id<LirBlock> start = starts[s];
+    for (bool again = true; again && copies < maximumCopies;) {
+      again = false;
+      int position = optimizer.blockPosition[start];
+      if (position < 0 || position >= optimizer.graph.size() ||
+          optimizer.graph.blocks[size_t(position)] != start || !startsWithPhis(optimizer, start)) {
+        break;
+      }
+      std::optional<KnownWay> found;
+      std::vector<Id<LirBlock>> sources;
+      for (int before : optimizer.graph.predecessors[size_t(position)]) {
+        Id<LirBlock> source = optimizer.graph.blocks[size_t(before)];
+        if (!inLoop.contains(source)) continue;
+        auto bringsNumber = [&](Id<LirNode> phi) {
+          return isIntConstant(optimizer,
+                               lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+        };
+        if (std::ranges::none_of(lirBlockPhis(optimizer.module, start), bringsNumber)) continue;
+        WaySearch search{optimizer, inLoop};
+        std::optional<KnownWay> way = findWay(search, source, start, 0, maximumChoices, false);
+        if (!way || (found && !way->leadsLike(*found))) continue;
+        found = way;
+        sources.push_back(source);
+      }
+      if (!found) break;
+      leadThroughCopy(optimizer, *found, sources, inLoop);
+      copies++;
+      again = true;
+    }
+  }
+  return copies > 0;
+}
+
+}  // namespace rung
