@@ -24,11 +24,30 @@ struct KnownWay {
   }
 };
 
+/// What phis take from a block when control has come there by a test for just this number.
+using KnownIncoming = Map<std::pair<Id<LirNode>, Id<LirBlock>>, int64_t>;
+
+/// The loops as they were before the first copy.
+struct Loops {
+  Map<Id<LirBlock>, int> innermost{};
+  std::vector<int> parent{};
+  std::vector<Id<LirBlock>> headers{};
+
+  bool contains(Id<LirBlock> block) const { return innermost.contains(block); }
+  bool isInLoop(Id<LirBlock> block, int loop) const {
+    int around = innermost.valueOr(block, -1);
+    while (around >= 0 && around != loop) around = parent[size_t(around)];
+    return around == loop;
+  }
+};
+
 struct WaySearch {
   LirOptimizer& optimizer;
-  const Set<Id<LirBlock>>& inLoop;
+  const Loops& loops;
+  const KnownIncoming& incoming;
   std::vector<Id<LirBlock>> blocks{};
   std::vector<std::pair<Id<LirNode>, int64_t>> known{};
+  int loop = -1;
 };
 
 std::optional<int64_t> knownNumber(const WaySearch& search, Id<LirNode> value) {
@@ -68,7 +87,7 @@ bool learn(WaySearch& search, Id<LirNode> id) {
 std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBlock> block,
                                 size_t count, int choices, bool isDecided) {
   LirOptimizer& optimizer = search.optimizer;
-  if (!search.inLoop.contains(block) || search.blocks.size() == maximumLength ||
+  if (search.loops.innermost.valueOr(block, -1) != search.loop || search.blocks.size() == maximumLength ||
       std::ranges::find(search.blocks, block) != search.blocks.end()) {
     return {};
   }
@@ -77,7 +96,11 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
     Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), from);
     if (nodeAt(optimizer, phi).type == LirValueType::Float64) continue;
-    if (std::optional<int64_t> number = knownNumber(search, value)) phis.emplace_back(phi, *number);
+    std::optional<int64_t> number = knownNumber(search, value);
+    if (const int64_t* tested = search.incoming.find(std::pair{phi, from}); tested && !number) {
+      number = *tested;
+    }
+    if (number) phis.emplace_back(phi, *number);
   }
   search.known.insert(search.known.end(), phis.begin(), phis.end());
   search.blocks.push_back(block);
@@ -107,7 +130,12 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
       target = last.falseTarget;
     }
     std::optional<KnownWay> longer = findWay(search, block, target, count, choices, true);
-    return finish(longer ? longer : KnownWay{search.blocks, target, count});
+    if (longer) return finish(longer);
+    bool isNextRound =
+        std::ranges::find(search.blocks, search.loops.headers[size_t(search.loop)]) !=
+        search.blocks.end();
+    return finish(isNextRound ? std::optional(KnownWay{search.blocks, target, count})
+                              : std::nullopt);
   }
   if (isDecided || choices == 0 || last.kind == LirOpKind::Switch) return finish({});
   std::optional<KnownWay> best;
@@ -192,6 +220,154 @@ struct TwoDefinitions {
   }
 };
 
+/// The number that the value surely has when control comes from one block to the next by its end.
+std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> value,
+                                    Id<LirBlock> from, Id<LirBlock> to) {
+  const LirNode& last = nodeAt(optimizer, blockTerminator(optimizer, from));
+  if (last.kind == LirOpKind::Switch) {
+    std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
+    if (last.a != value || last.target == to || std::ranges::count(ways, to) != 1) return {};
+    return last.immediate + (std::ranges::find(ways, to) - ways.begin());
+  }
+  if (last.kind != LirOpKind::ConditionalBranch) return {};
+  bool holds = last.target == to;
+  if (last.a == value) {
+    if (!holds) return 0;
+    return isFlag(optimizer, value) ? std::optional<int64_t>(1) : std::nullopt;
+  }
+  const LirNode& test = nodeAt(optimizer, last.a);
+  if (test.kind != LirOpKind::IntCompare || test.a != value || !isIntConstant(optimizer, test.b) ||
+      compareCode(test) != (holds ? LirCompareCode::Equal : LirCompareCode::NotEqual)) {
+    return {};
+  }
+  return signedConstant(optimizer, test.b);
+}
+
+/// The number that the value surely has at the end of the block when control goes on to `next`.
+std::optional<int64_t> numberAtEnd(const LirOptimizer& optimizer, const DominatorTree& tree,
+                                   Id<LirNode> value, Id<LirBlock> block, Id<LirBlock> next) {
+  constexpr int maximumSteps = 24;
+  if (isIntConstant(optimizer, value)) return signedConstant(optimizer, value);
+  std::optional<int64_t> number = numberBehind(optimizer, value, block, next);
+  int at = optimizer.blockPosition[block];
+  for (int step = 0; step < maximumSteps && at > 0 && !number; step++) {
+    int before = tree.immediate[size_t(at)];
+    if (before < 0 || before == at) break;
+    if (optimizer.graph.predecessors[size_t(at)].size() == 1) {
+      number = numberBehind(optimizer, value, optimizer.graph.blocks[size_t(before)],
+                            optimizer.graph.blocks[size_t(at)]);
+    }
+    at = before;
+  }
+  return number;
+}
+
+bool isNumber(LirValueType type) {
+  return type == LirValueType::Int8 || type == LirValueType::Int32 || type == LirValueType::Int64;
+}
+
+KnownIncoming findKnownIncoming(const LirOptimizer& optimizer, const DominatorTree& tree,
+                                const Loops& loops) {
+  KnownIncoming found;
+  for (Id<LirBlock> block : optimizer.graph.blocks) {
+    if (!loops.contains(block)) continue;
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
+      const LirNode& node = nodeAt(optimizer, phi);
+      if (!isNumber(node.type)) continue;
+      std::span<const Id<LirBlock>> sources = lirBlocks(optimizer.module, node);
+      for (size_t i = 0; i < sources.size(); i++) {
+        Id<LirNode> value = lirOperands(optimizer.module, node)[i];
+        if (!loops.contains(sources[i]) || isIntConstant(optimizer, value)) continue;
+        std::optional<int64_t> number = numberAtEnd(optimizer, tree, value, sources[i], block);
+        if (number) found.add({phi, sources[i]}, *number);
+      }
+    }
+  }
+  return found;
+}
+
+Loops readLoops(const LirOptimizer& optimizer, const DominatorTree& tree) {
+  Loops loops;
+  std::vector<NaturalLoop> natural = findLoops(optimizer, tree);
+  LoopNest nest = findLoopNest(optimizer, natural);
+  for (int i = 0; i < optimizer.graph.size(); i++) {
+    int loop = nest.innermost[size_t(i)];
+    if (loop >= 0) loops.innermost.add(optimizer.graph.blocks[size_t(i)], loop);
+  }
+  loops.parent = nest.parent;
+  for (const NaturalLoop& loop : natural) {
+    loops.headers.push_back(optimizer.graph.blocks[size_t(loop.header)]);
+  }
+  return loops;
+}
+
+std::vector<Id<LirNode>> phisOf(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, block);
+  return {phis.begin(), phis.end()};
+}
+
+/// Branches where a select chooses the number by which the next round begins.
+bool branchToNumbers(LirOptimizer& optimizer) {
+  DominatorTree tree = computeDominators(optimizer);
+  Loops loops = readLoops(optimizer, tree);
+  if (loops.headers.empty()) return false;
+  KnownIncoming incoming = findKnownIncoming(optimizer, tree, loops);
+  std::vector<std::pair<Id<LirNode>, Id<LirBlock>>> found;  // phis with the sources of selects
+  Set<Id<LirBlock>> seen;
+  Map<Id<LirNode>, Id<LirBlock>> home;
+  for (Id<LirBlock> block : optimizer.graph.blocks) {
+    int loop = loops.innermost.valueOr(block, -1);
+    if (loop < 0) continue;
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
+      if (!isNumber(nodeAt(optimizer, phi).type)) continue;
+      std::span<const Id<LirBlock>> sources = lirBlocks(optimizer.module, nodeAt(optimizer, phi));
+      for (size_t i = 0; i < sources.size(); i++) {
+        Id<LirBlock> source = sources[i];
+        const LirNode& select =
+            nodeAt(optimizer, lirOperands(optimizer.module, nodeAt(optimizer, phi))[i]);
+        if (select.kind != LirOpKind::Select || !loops.isInLoop(source, loop) ||
+            nodeAt(optimizer, blockTerminator(optimizer, source)).kind != LirOpKind::Branch) {
+          continue;
+        }
+        for (Id<LirNode> value : {select.b, select.c}) {
+          std::optional<int64_t> number = numberAtEnd(optimizer, tree, value, source, block);
+          if (!number) continue;
+          KnownIncoming trial;
+          trial.add({phi, source}, *number);
+          WaySearch search{optimizer, loops, trial};
+          search.loop = loop;
+          if (!findWay(search, source, block, 0, maximumChoices, false)) continue;
+          if (seen.add(source)) found.emplace_back(phi, source);
+          home.add(phi, block);
+          break;
+        }
+      }
+    }
+  }
+  for (auto [phi, source] : found) {
+    Id<LirBlock> block = *home.find(phi);
+    const LirNode select =
+        nodeAt(optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+    Id<LirBlock> ways[] = {newForwardingBlock(optimizer, block),
+                           newForwardingBlock(optimizer, block)};
+    for (Id<LirNode> other : phisOf(optimizer, block)) {
+      Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, other), source);
+      const LirNode chosen = nodeAt(optimizer, value);
+      bool isChosen = chosen.kind == LirOpKind::Select && chosen.a == select.a;
+      removePhiIncoming(optimizer, other, source);
+      addPhiIncoming(optimizer, other, ways[0], isChosen ? chosen.b : value);
+      addPhiIncoming(optimizer, other, ways[1], isChosen ? chosen.c : value);
+    }
+    Id<LirNode> choice = newChoice(optimizer, select.a, ways[0], ways[1]);
+    nodeAt(optimizer, choice).immediate = 1;
+    nodesOf(optimizer, source).back() = choice;
+    growNodeTables(optimizer);
+    addBlocks(optimizer, std::vector{ways[0], ways[1]});
+  }
+  if (!found.empty()) buildBlockGraph(optimizer);
+  return !found.empty();
+}
+
 void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks) {
   std::vector<Id<LirNode>> constants;
   for (Id<LirBlock> block : blocks) {
@@ -207,7 +383,8 @@ void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>>
 }
 
 void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
-                     const std::vector<Id<LirBlock>>& sources, Set<Id<LirBlock>>& inLoop) {
+                     const std::vector<Id<LirBlock>>& sources, const KnownIncoming& incoming,
+                     Loops& loops) {
   moveConstantsToEntry(optimizer, way.blocks);
   TwoDefinitions definitions{optimizer};
   std::vector<Id<LirBlock>> copies;
@@ -224,6 +401,9 @@ void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
         if (i == 0) {
           for (Id<LirBlock> source : sources) {
             Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, id), source);
+            if (const int64_t* number = incoming.find(std::pair{id, source})) {
+              value = makeIntConstant(optimizer, nodeAt(optimizer, id).type, *number);
+            }
             addPhiIncoming(optimizer, copy, source, value);
           }
         } else {
@@ -242,10 +422,7 @@ void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
     Id<LirBlock> next = isLast ? way.target : way.blocks[i + 1];
     Id<LirBlock> nextCopy = isLast ? way.target : copies[i + 1];
     const LirNode last = nodeAt(optimizer, originals.back());
-    WaySearch none{optimizer, inLoop};
-    bool isChoice = last.kind == LirOpKind::ConditionalBranch && i < way.blocks.size() &&
-                    !way.blocks.empty() && std::ranges::find(way.blocks, original) !=
-                                               way.blocks.end() && !isLast;
+    bool isChoice = last.kind == LirOpKind::ConditionalBranch && !isLast;
     if (isChoice) {
       // Where the outcome is known, later passes find that out from the phis.
       Id<LirNode> choice = copyNode(optimizer, originals.back());
@@ -264,7 +441,8 @@ void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
     dropPhiIncoming(optimizer, way.blocks[0], source);
   }
   growNodeTables(optimizer);
-  for (Id<LirBlock> copy : copies) inLoop.add(copy);
+  int loop = *loops.innermost.find(way.blocks[0]);
+  for (Id<LirBlock> copy : copies) loops.innermost.add(copy, loop);
   addBlocks(optimizer, copies);
   buildBlockGraph(optimizer);
   removeUnreachableBlocks(optimizer);
@@ -277,17 +455,22 @@ void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
 bool leadToKnownStates(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   if (optimizer.graph.blocks.size() > maximumBlocks) return false;
-  std::vector<uint8_t> marks = findLoopBlocks(optimizer);
-  Set<Id<LirBlock>> inLoop;
+  if (!hasReturningEdge(optimizer.graph)) return false;
+  constexpr int maximumSelects = 4;  // behind each other
+  bool changed = false;
+  for (int i = 0; i < maximumSelects && branchToNumbers(optimizer); i++) changed = true;
+  DominatorTree tree = computeDominators(optimizer);
+  Loops loops = readLoops(optimizer, tree);
+  if (loops.headers.empty()) return changed;
+  const KnownIncoming incoming = findKnownIncoming(optimizer, tree, loops);
   std::vector<Id<LirBlock>> starts;
-  for (int i = 0; i < optimizer.graph.size(); i++) {
-    if (!marks[size_t(i)]) continue;
-    inLoop.add(optimizer.graph.blocks[size_t(i)]);
-    starts.push_back(optimizer.graph.blocks[size_t(i)]);
+  for (Id<LirBlock> block : optimizer.graph.blocks) {
+    if (loops.contains(block)) starts.push_back(block);
   }
   int copies = 0;
   for (size_t s = 0; s < starts.size(); s++) {
     Id<LirBlock> start = starts[s];
+    int loop = *loops.innermost.find(start);
     for (bool again = true; again && copies < maximumCopies;) {
       again = false;
       int position = optimizer.blockPosition[start];
@@ -299,25 +482,28 @@ bool leadToKnownStates(LirOptimizer& optimizer) {
       std::vector<Id<LirBlock>> sources;
       for (int before : optimizer.graph.predecessors[size_t(position)]) {
         Id<LirBlock> source = optimizer.graph.blocks[size_t(before)];
-        if (!inLoop.contains(source)) continue;
+        if (!loops.isInLoop(source, loop)) continue;
         auto bringsNumber = [&](Id<LirNode> phi) {
-          return isIntConstant(optimizer,
+          return incoming.contains(std::pair{phi, source}) ||
+                 isIntConstant(optimizer,
                                lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
         };
         if (std::ranges::none_of(lirBlockPhis(optimizer.module, start), bringsNumber)) continue;
-        WaySearch search{optimizer, inLoop};
+        WaySearch search{optimizer, loops, incoming};
+        search.loop = loop;
         std::optional<KnownWay> way = findWay(search, source, start, 0, maximumChoices, false);
         if (!way || (found && !way->leadsLike(*found))) continue;
         found = way;
         sources.push_back(source);
       }
       if (!found) break;
-      leadThroughCopy(optimizer, *found, sources, inLoop);
+      leadThroughCopy(optimizer, *found, sources, incoming, loops);
       copies++;
       again = true;
     }
   }
-  return copies > 0;
+  placeNewConstants(optimizer);
+  return changed || copies > 0;
 }
 
 }  // namespace rung
