@@ -48,6 +48,7 @@ struct WaySearch {
   std::vector<Id<LirBlock>> blocks{};
   std::vector<std::pair<Id<LirNode>, int64_t>> known{};
   int loop = -1;
+  bool onlyNextRound = false;
 };
 
 std::optional<int64_t> knownNumber(const WaySearch& search, Id<LirNode> value) {
@@ -132,6 +133,7 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
     std::optional<KnownWay> longer = findWay(search, block, target, count, choices, true);
     if (longer) return finish(longer);
     bool isNextRound =
+        !search.onlyNextRound ||
         std::ranges::find(search.blocks, search.loops.headers[size_t(search.loop)]) !=
         search.blocks.end();
     return finish(isNextRound ? std::optional(KnownWay{search.blocks, target, count})
@@ -336,6 +338,7 @@ bool branchToNumbers(LirOptimizer& optimizer) {
           trial.add({phi, source}, *number);
           WaySearch search{optimizer, loops, trial};
           search.loop = loop;
+          search.onlyNextRound = true;
           if (!findWay(search, source, block, 0, maximumChoices, false)) continue;
           if (seen.add(source)) found.emplace_back(phi, source);
           home.add(phi, block);
