@@ -7,11 +7,11 @@
 namespace rung {
 namespace {
 
-constexpr int maximumCopies = 24;        // in a function
-constexpr size_t maximumBlocks = 1500;   // of a function
-constexpr size_t maximumLength = 12;     // of a way, in blocks
-constexpr size_t maximumNodes = 32;      // on a way
-constexpr int maximumChoices = 4;        // on a way before the one that is known
+constexpr int maximumCopies = 24;       // in a function
+constexpr size_t maximumBlocks = 1500;  // of a function
+constexpr size_t maximumLength = 12;    // of a way, in blocks
+constexpr size_t maximumNodes = 32;     // on a way
+constexpr int maximumChoices = 4;       // on a way before the one that is known
 
 /// From a block to behind a choice whose outcome is known.
 struct KnownWay {
@@ -45,11 +45,16 @@ struct WaySearch {
   LirOptimizer& optimizer;
   const Loops& loops;
   const KnownIncoming& incoming;
+  const Set<Id<LirNode>>& states;  // phis that different arms give different numbers
   std::vector<Id<LirBlock>> blocks{};
   std::vector<std::pair<Id<LirNode>, int64_t>> known{};
   int loop = -1;
   bool onlyNextRound = false;
 };
+
+bool isNumber(LirValueType type) {
+  return type == LirValueType::Int8 || type == LirValueType::Int32 || type == LirValueType::Int64;
+}
 
 std::optional<int64_t> knownNumber(const WaySearch& search, Id<LirNode> value) {
   if (!value) return {};
@@ -88,7 +93,8 @@ bool learn(WaySearch& search, Id<LirNode> id) {
 std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBlock> block,
                                 size_t count, int choices, bool isDecided) {
   LirOptimizer& optimizer = search.optimizer;
-  if (search.loops.innermost.valueOr(block, -1) != search.loop || search.blocks.size() == maximumLength ||
+  if (search.loops.innermost.valueOr(block, -1) != search.loop ||
+      search.blocks.size() == maximumLength ||
       std::ranges::find(search.blocks, block) != search.blocks.end()) {
     return {};
   }
@@ -96,7 +102,10 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   std::vector<std::pair<Id<LirNode>, int64_t>> phis;
   for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
     Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), from);
-    if (nodeAt(optimizer, phi).type == LirValueType::Float64) continue;
+    if (!isNumber(nodeAt(optimizer, phi).type) ||
+        (search.blocks.empty() && !search.states.contains(phi))) {
+      continue;
+    }
     std::optional<int64_t> number = knownNumber(search, value);
     if (const int64_t* tested = search.incoming.find(std::pair{phi, from}); tested && !number) {
       number = *tested;
@@ -135,7 +144,7 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
     bool isNextRound =
         !search.onlyNextRound ||
         std::ranges::find(search.blocks, search.loops.headers[size_t(search.loop)]) !=
-        search.blocks.end();
+            search.blocks.end();
     return finish(isNextRound ? std::optional(KnownWay{search.blocks, target, count})
                               : std::nullopt);
   }
@@ -264,10 +273,6 @@ std::optional<int64_t> numberAtEnd(const LirOptimizer& optimizer, const Dominato
   return number;
 }
 
-bool isNumber(LirValueType type) {
-  return type == LirValueType::Int8 || type == LirValueType::Int32 || type == LirValueType::Int64;
-}
-
 KnownIncoming findKnownIncoming(const LirOptimizer& optimizer, const DominatorTree& tree,
                                 const Loops& loops) {
   KnownIncoming found;
@@ -286,6 +291,41 @@ KnownIncoming findKnownIncoming(const LirOptimizer& optimizer, const DominatorTr
     }
   }
   return found;
+}
+
+/// The phis that get at least two different numbers.
+Set<Id<LirNode>> findStates(const LirOptimizer& optimizer, const Loops& loops,
+                            const KnownIncoming& incoming) {
+  Set<Id<LirNode>> states;
+  for (Id<LirBlock> block : optimizer.graph.blocks) {
+    if (!loops.contains(block)) continue;
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
+      const LirNode& node = nodeAt(optimizer, phi);
+      std::optional<int64_t> first;
+      auto isSecond = [&](std::optional<int64_t> number) {
+        if (!first) first = number;
+        return number && *number != *first;
+      };
+      auto numberOf = [&](Id<LirNode> value) {
+        return isIntConstant(optimizer, value) ? std::optional(signedConstant(optimizer, value))
+                                               : std::nullopt;
+      };
+      for (size_t i = 0; i < lirBlocks(optimizer.module, node).size(); i++) {
+        Id<LirBlock> source = lirBlocks(optimizer.module, node)[i];
+        if (!loops.contains(source)) continue;
+        Id<LirNode> value = lirOperands(optimizer.module, node)[i];
+        const int64_t* tested = incoming.find(std::pair{phi, source});
+        const LirNode& select = nodeAt(optimizer, value);
+        bool isSelect = select.kind == LirOpKind::Select;
+        if (isSecond(tested != nullptr ? std::optional(*tested) : numberOf(value)) ||
+            (isSelect && (isSecond(numberOf(select.b)) || isSecond(numberOf(select.c))))) {
+          states.add(phi);
+          break;
+        }
+      }
+    }
+  }
+  return states;
 }
 
 Loops readLoops(const LirOptimizer& optimizer, const DominatorTree& tree) {
@@ -314,6 +354,7 @@ bool branchToNumbers(LirOptimizer& optimizer) {
   Loops loops = readLoops(optimizer, tree);
   if (loops.headers.empty()) return false;
   KnownIncoming incoming = findKnownIncoming(optimizer, tree, loops);
+  const Set<Id<LirNode>> states = findStates(optimizer, loops, incoming);
   std::vector<std::pair<Id<LirNode>, Id<LirBlock>>> found;  // phis with the sources of selects
   Set<Id<LirBlock>> seen;
   Map<Id<LirNode>, Id<LirBlock>> home;
@@ -336,7 +377,7 @@ bool branchToNumbers(LirOptimizer& optimizer) {
           if (!number) continue;
           KnownIncoming trial;
           trial.add({phi, source}, *number);
-          WaySearch search{optimizer, loops, trial};
+          WaySearch search{optimizer, loops, trial, states};
           search.loop = loop;
           search.onlyNextRound = true;
           if (!findWay(search, source, block, 0, maximumChoices, false)) continue;
@@ -418,7 +459,8 @@ void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
         copy = copyNode(optimizer, id);
       }
       nodes.push_back(copy);
-      if (nodeAt(optimizer, id).type != LirValueType::None && nodeAt(optimizer, id).kind != LirOpKind::Store)
+      if (nodeAt(optimizer, id).type != LirValueType::None &&
+          nodeAt(optimizer, id).kind != LirOpKind::Store)
         definitions.values.add(id, {original, copies[i], copy});
     }
     bool isLast = i + 1 == way.blocks.size();
@@ -466,6 +508,7 @@ bool leadToKnownStates(LirOptimizer& optimizer) {
   Loops loops = readLoops(optimizer, tree);
   if (loops.headers.empty()) return changed;
   const KnownIncoming incoming = findKnownIncoming(optimizer, tree, loops);
+  const Set<Id<LirNode>> states = findStates(optimizer, loops, incoming);
   std::vector<Id<LirBlock>> starts;
   for (Id<LirBlock> block : optimizer.graph.blocks) {
     if (loops.contains(block)) starts.push_back(block);
@@ -487,12 +530,13 @@ bool leadToKnownStates(LirOptimizer& optimizer) {
         Id<LirBlock> source = optimizer.graph.blocks[size_t(before)];
         if (!loops.isInLoop(source, loop)) continue;
         auto bringsNumber = [&](Id<LirNode> phi) {
+          if (!states.contains(phi)) return false;
           return incoming.contains(std::pair{phi, source}) ||
                  isIntConstant(optimizer,
                                lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
         };
         if (std::ranges::none_of(lirBlockPhis(optimizer.module, start), bringsNumber)) continue;
-        WaySearch search{optimizer, loops, incoming};
+        WaySearch search{optimizer, loops, incoming, states};
         search.loop = loop;
         std::optional<KnownWay> way = findWay(search, source, start, 0, maximumChoices, false);
         if (!way || (found && !way->leadsLike(*found))) continue;
