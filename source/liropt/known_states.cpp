@@ -1,5 +1,6 @@
 #include "liropt/dominators.h"
 #include "liropt/passes.h"
+#include "support/arithmetic.h"
 
 // A loop that goes on by the number in which the last round left it asks for this number again,
 // though each arm has said it. Control goes straight to the next arm, through a copy of what stands
@@ -134,7 +135,8 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
     Id<LirBlock> target = last.target;
     if (last.kind == LirOpKind::Switch) {
       std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
-      uint64_t entry = uint64_t(*number) - uint64_t(last.immediate);
+      uint64_t entry = truncateUnsigned(uint64_t(*number) - uint64_t(last.immediate),
+                                        bitsOf(nodeAt(optimizer, last.a).type));
       if (entry < ways.size()) target = ways[size_t(entry)];
     } else if (*number == 0) {
       target = last.falseTarget;
@@ -238,7 +240,8 @@ std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> v
   if (last.kind == LirOpKind::Switch) {
     std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
     if (last.a != value || last.target == to || std::ranges::count(ways, to) != 1) return {};
-    return last.immediate + (std::ranges::find(ways, to) - ways.begin());
+    return truncateSigned(last.immediate + (std::ranges::find(ways, to) - ways.begin()),
+                          bitsOf(nodeAt(optimizer, value).type));
   }
   if (last.kind != LirOpKind::ConditionalBranch) return {};
   bool holds = last.target == to;
