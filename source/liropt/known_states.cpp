@@ -429,73 +429,123 @@ void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>>
   insertAtEntry(optimizer, constants);
 }
 
+/// Writes the copy of a way that control from some blocks takes.
+struct WayCopy {
+  LirOptimizer& optimizer;
+  const KnownWay& way;
+  const std::vector<Id<LirBlock>>& sources;
+  std::vector<Id<LirBlock>> blocks{};
+  TwoDefinitions definitions{optimizer};
+
+  Id<LirNode> copyPhi(Id<LirNode> phi, size_t place, const KnownIncoming& incoming) {
+    Id<LirNode> copy = lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, phi).type);
+    if (place > 0) {
+      Id<LirBlock> before = way.blocks[place - 1];
+      addPhiIncoming(optimizer, copy, blocks[place - 1],
+                     lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), before));
+      return copy;
+    }
+    for (Id<LirBlock> source : sources) {
+      const int64_t* number = incoming.find(std::pair{phi, source});
+      addPhiIncoming(optimizer, copy, source,
+                     number != nullptr
+                         ? makeIntConstant(optimizer, nodeAt(optimizer, phi).type, *number)
+                         : lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+    }
+    return copy;
+  }
+
+  /// The end of a copy leads to the next one, and where the outcome is known to nothing else.
+  Id<LirNode> copyEnd(size_t place) {
+    Id<LirBlock> original = way.blocks[place];
+    if (place + 1 == way.blocks.size()) {
+      addPhiIncomingLike(optimizer, way.target, original, blocks[place]);
+      return newBranch(optimizer, way.target);
+    }
+    Id<LirNode> end = blockTerminator(optimizer, original);
+    const LirNode last = nodeAt(optimizer, end);
+    if (last.kind != LirOpKind::ConditionalBranch) return newBranch(optimizer, blocks[place + 1]);
+    // What is known of a choice before the last one shows in the phis.
+    Id<LirBlock> next = way.blocks[place + 1];
+    addPhiIncomingLike(optimizer, last.target == next ? last.falseTarget : last.target, original,
+                       blocks[place]);
+    Id<LirNode> copy = copyNode(optimizer, end);
+    replaceTarget(optimizer, copy, next, blocks[place + 1]);
+    return copy;
+  }
+
+  void write(const KnownIncoming& incoming) {
+    for (size_t i = 0; i < way.blocks.size(); i++) blocks.push_back(newBlock(optimizer, {}));
+    for (size_t i = 0; i < way.blocks.size(); i++) {
+      std::vector<Id<LirNode>> nodes = nodesOf(optimizer, way.blocks[i]);
+      nodes.pop_back();
+      for (Id<LirNode>& id : nodes) {
+        const LirNode node = nodeAt(optimizer, id);
+        Id<LirNode> copy =
+            node.kind == LirOpKind::Phi ? copyPhi(id, i, incoming) : copyNode(optimizer, id);
+        if (node.type != LirValueType::None && node.kind != LirOpKind::Store) {
+          definitions.values.add(id, {way.blocks[i], blocks[i], copy});
+        }
+        id = copy;
+      }
+      nodes.push_back(copyEnd(i));
+      nodesOf(optimizer, blocks[i]) = std::move(nodes);
+    }
+  }
+};
+
 void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
                      const std::vector<Id<LirBlock>>& sources, const KnownIncoming& incoming,
                      Loops& loops) {
   moveConstantsToEntry(optimizer, way.blocks);
-  TwoDefinitions definitions{optimizer};
-  std::vector<Id<LirBlock>> copies;
-  for (size_t i = 0; i < way.blocks.size(); i++) copies.push_back(newBlock(optimizer, {}));
-  for (size_t i = 0; i < way.blocks.size(); i++) {
-    Id<LirBlock> original = way.blocks[i];
-    std::vector<Id<LirNode>> nodes;
-    const std::vector<Id<LirNode>> originals = nodesOf(optimizer, original);
-    for (Id<LirNode> id : originals) {
-      if (id == originals.back()) break;
-      Id<LirNode> copy{};
-      if (nodeAt(optimizer, id).kind == LirOpKind::Phi) {
-        copy = lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, id).type);
-        if (i == 0) {
-          for (Id<LirBlock> source : sources) {
-            Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, id), source);
-            if (const int64_t* number = incoming.find(std::pair{id, source})) {
-              value = makeIntConstant(optimizer, nodeAt(optimizer, id).type, *number);
-            }
-            addPhiIncoming(optimizer, copy, source, value);
-          }
-        } else {
-          Id<LirNode> value =
-              lirPhiValueFor(optimizer.module, nodeAt(optimizer, id), way.blocks[i - 1]);
-          addPhiIncoming(optimizer, copy, copies[i - 1], value);
-        }
-      } else {
-        copy = copyNode(optimizer, id);
-      }
-      nodes.push_back(copy);
-      if (nodeAt(optimizer, id).type != LirValueType::None &&
-          nodeAt(optimizer, id).kind != LirOpKind::Store)
-        definitions.values.add(id, {original, copies[i], copy});
-    }
-    bool isLast = i + 1 == way.blocks.size();
-    Id<LirBlock> next = isLast ? way.target : way.blocks[i + 1];
-    Id<LirBlock> nextCopy = isLast ? way.target : copies[i + 1];
-    const LirNode last = nodeAt(optimizer, originals.back());
-    bool isChoice = last.kind == LirOpKind::ConditionalBranch && !isLast;
-    if (isChoice) {
-      // Where the outcome is known, later passes find that out from the phis.
-      Id<LirNode> choice = copyNode(optimizer, originals.back());
-      nodes.push_back(choice);
-      Id<LirBlock> other = last.target == next ? last.falseTarget : last.target;
-      replaceTarget(optimizer, choice, next, nextCopy);
-      addPhiIncomingLike(optimizer, other, original, copies[i]);
-    } else {
-      nodes.push_back(newBranch(optimizer, nextCopy));
-      if (isLast) addPhiIncomingLike(optimizer, way.target, original, copies[i]);
-    }
-    nodesOf(optimizer, copies[i]) = std::move(nodes);
-  }
+  WayCopy copy{optimizer, way, sources};
+  copy.write(incoming);
   for (Id<LirBlock> source : sources) {
-    replaceTarget(optimizer, blockTerminator(optimizer, source), way.blocks[0], copies[0]);
+    replaceTarget(optimizer, blockTerminator(optimizer, source), way.blocks[0], copy.blocks[0]);
     dropPhiIncoming(optimizer, way.blocks[0], source);
   }
   growNodeTables(optimizer);
   int loop = *loops.innermost.find(way.blocks[0]);
-  for (Id<LirBlock> copy : copies) loops.innermost.add(copy, loop);
-  addBlocks(optimizer, copies);
+  for (Id<LirBlock> block : copy.blocks) loops.innermost.add(block, loop);
+  addBlocks(optimizer, copy.blocks);
   buildBlockGraph(optimizer);
   removeUnreachableBlocks(optimizer);
   buildBlockGraph(optimizer);
-  definitions.repairUses();
+  copy.definitions.repairUses();
+}
+
+/// Leads some of the blocks that bring a number to this one past what they decide.
+bool leadToKnownState(LirOptimizer& optimizer, Id<LirBlock> start, const KnownIncoming& incoming,
+                      const Set<Id<LirNode>>& states, Loops& loops) {
+  int position = optimizer.blockPosition[start];
+  if (position < 0 || position >= optimizer.graph.size() ||
+      optimizer.graph.blocks[size_t(position)] != start) {
+    return false;  // nothing leads here any more
+  }
+  int loop = *loops.innermost.find(start);
+  KnownWay found;
+  std::vector<Id<LirBlock>> sources;
+  for (int before : optimizer.graph.predecessors[size_t(position)]) {
+    Id<LirBlock> source = optimizer.graph.blocks[size_t(before)];
+    auto bringsNumber = [&](Id<LirNode> phi) {
+      return states.contains(phi) &&
+             (incoming.contains(std::pair{phi, source}) ||
+              isIntConstant(optimizer,
+                            lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source)));
+    };
+    if (!loops.isInLoop(source, loop) ||
+        std::ranges::none_of(lirBlockPhis(optimizer.module, start), bringsNumber)) {
+      continue;
+    }
+    WaySearch search{optimizer, loops, incoming, states};
+    search.loop = loop;
+    std::optional<KnownWay> way = findWay(search, source, start, 0, maximumChoices, false);
+    if (!way || (!sources.empty() && !way->leadsLike(found))) continue;
+    found = *way;
+    sources.push_back(source);
+  }
+  if (!sources.empty()) leadThroughCopy(optimizer, found, sources, incoming, loops);
+  return !sources.empty();
 }
 
 }  // namespace
@@ -517,39 +567,9 @@ bool leadToKnownStates(LirOptimizer& optimizer) {
     if (loops.contains(block)) starts.push_back(block);
   }
   int copies = 0;
-  for (size_t s = 0; s < starts.size(); s++) {
-    Id<LirBlock> start = starts[s];
-    int loop = *loops.innermost.find(start);
-    for (bool again = true; again && copies < maximumCopies;) {
-      again = false;
-      int position = optimizer.blockPosition[start];
-      if (position < 0 || position >= optimizer.graph.size() ||
-          optimizer.graph.blocks[size_t(position)] != start || !startsWithPhis(optimizer, start)) {
-        break;
-      }
-      std::optional<KnownWay> found;
-      std::vector<Id<LirBlock>> sources;
-      for (int before : optimizer.graph.predecessors[size_t(position)]) {
-        Id<LirBlock> source = optimizer.graph.blocks[size_t(before)];
-        if (!loops.isInLoop(source, loop)) continue;
-        auto bringsNumber = [&](Id<LirNode> phi) {
-          if (!states.contains(phi)) return false;
-          return incoming.contains(std::pair{phi, source}) ||
-                 isIntConstant(optimizer,
-                               lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
-        };
-        if (std::ranges::none_of(lirBlockPhis(optimizer.module, start), bringsNumber)) continue;
-        WaySearch search{optimizer, loops, incoming, states};
-        search.loop = loop;
-        std::optional<KnownWay> way = findWay(search, source, start, 0, maximumChoices, false);
-        if (!way || (found && !way->leadsLike(*found))) continue;
-        found = way;
-        sources.push_back(source);
-      }
-      if (!found) break;
-      leadThroughCopy(optimizer, *found, sources, incoming, loops);
+  for (Id<LirBlock> start : starts) {
+    while (copies < maximumCopies && leadToKnownState(optimizer, start, incoming, states, loops)) {
       copies++;
-      again = true;
     }
   }
   placeNewConstants(optimizer);
