@@ -729,7 +729,8 @@ ProductUses countProductUses(LirOptimizer& optimizer) {
     for (Id<LirNode> id : nodes) {
       const LirNode& node = nodeAt(optimizer, id);
       if (!isProduct(node.kind)) continue;
-      for (Id<LirNode> factor : {resolveValue(optimizer, node.a), resolveValue(optimizer, node.b)}) {
+      for (Id<LirNode> factor :
+           {resolveValue(optimizer, node.a), resolveValue(optimizer, node.b)}) {
         if (nodeAt(optimizer, factor).kind == LirOpKind::FloatNegate &&
             std::ranges::find(nodes, factor) == nodes.end()) {
           uses[id] += 2;

@@ -296,37 +296,75 @@ KnownIncoming findKnownIncoming(const LirOptimizer& optimizer, const DominatorTr
   return found;
 }
 
-/// The phis that get at least two different numbers.
+/// Phis that hand on what others of them bring, and the first number that one of them gets.
+struct PhiFamilies {
+  struct Member {
+    Id<LirNode> leader{};
+    std::optional<int64_t> number{};
+    bool hasSeveral = false;
+  };
+  Map<Id<LirNode>, Member> members{};
+
+  Id<LirNode> leaderOf(Id<LirNode> phi) {
+    while (true) {
+      const Member* member = members.find(phi);
+      if (member == nullptr || !member->leader) return phi;
+      phi = member->leader;
+    }
+  }
+  void addNumber(Id<LirNode> phi, int64_t number) {
+    Member& member = members[leaderOf(phi)];
+    if (!member.number) member.number = number;
+    member.hasSeveral |= *member.number != number;
+  }
+  void join(Id<LirNode> a, Id<LirNode> b) {
+    Id<LirNode> first = leaderOf(a);
+    Id<LirNode> second = leaderOf(b);
+    if (first == second) return;
+    const Member joined = members[second];
+    members[second].leader = first;
+    if (joined.number) addNumber(first, *joined.number);
+    members[first].hasSeveral |= joined.hasSeveral;
+  }
+};
+
+/// The phis of loops whose families get at least two different numbers there.
 Set<Id<LirNode>> findStates(const LirOptimizer& optimizer, const Loops& loops,
                             const KnownIncoming& incoming) {
-  Set<Id<LirNode>> states;
+  PhiFamilies families;
+  std::vector<Id<LirNode>> phis;
+  auto addValue = [&](Id<LirNode> phi, Id<LirNode> value) {
+    if (isIntConstant(optimizer, value)) {
+      families.addNumber(phi, signedConstant(optimizer, value));
+    } else if (nodeAt(optimizer, value).kind == LirOpKind::Phi) {
+      families.join(phi, value);
+    }
+  };
   for (Id<LirBlock> block : optimizer.graph.blocks) {
     if (!loops.contains(block)) continue;
     for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
       const LirNode& node = nodeAt(optimizer, phi);
-      std::optional<int64_t> first;
-      auto isSecond = [&](std::optional<int64_t> number) {
-        if (!first) first = number;
-        return number && *number != *first;
-      };
-      auto numberOf = [&](Id<LirNode> value) {
-        return isIntConstant(optimizer, value) ? std::optional(signedConstant(optimizer, value))
-                                               : std::nullopt;
-      };
-      for (size_t i = 0; i < lirBlocks(optimizer.module, node).size(); i++) {
-        Id<LirBlock> source = lirBlocks(optimizer.module, node)[i];
-        if (!loops.contains(source)) continue;
+      if (!isNumber(node.type)) continue;
+      phis.push_back(phi);
+      std::span<const Id<LirBlock>> sources = lirBlocks(optimizer.module, node);
+      for (size_t i = 0; i < sources.size(); i++) {
+        if (!loops.contains(sources[i])) continue;
         Id<LirNode> value = lirOperands(optimizer.module, node)[i];
-        const int64_t* tested = incoming.find(std::pair{phi, source});
+        const int64_t* tested = incoming.find(std::pair{phi, sources[i]});
+        if (tested != nullptr) families.addNumber(phi, *tested);
         const LirNode& select = nodeAt(optimizer, value);
-        bool isSelect = select.kind == LirOpKind::Select;
-        if (isSecond(tested != nullptr ? std::optional(*tested) : numberOf(value)) ||
-            (isSelect && (isSecond(numberOf(select.b)) || isSecond(numberOf(select.c))))) {
-          states.add(phi);
-          break;
+        if (select.kind != LirOpKind::Select) {
+          addValue(phi, value);
+          continue;
         }
+        addValue(phi, select.b);
+        addValue(phi, select.c);
       }
     }
+  }
+  Set<Id<LirNode>> states;
+  for (Id<LirNode> phi : phis) {
+    if (families.members[families.leaderOf(phi)].hasSeveral) states.add(phi);
   }
   return states;
 }
