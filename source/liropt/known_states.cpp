@@ -589,9 +589,12 @@ bool leadToKnownState(LirOptimizer& optimizer, Id<LirBlock> start, const KnownIn
 }  // namespace
 
 bool leadToKnownStates(LirOptimizer& optimizer) {
+  // Control will come into the loops at each arm.
+  if (optimizer.options.keepLoopHeaders) return false;
   buildBlockGraph(optimizer);
-  if (optimizer.graph.blocks.size() > maximumBlocks) return false;
-  if (!hasReturningEdge(optimizer.graph)) return false;
+  if (optimizer.graph.blocks.size() > maximumBlocks || !hasReturningEdge(optimizer.graph)) {
+    return false;
+  }
   constexpr int maximumSelects = 4;  // behind each other
   bool changed = false;
   for (int i = 0; i < maximumSelects && branchToNumbers(optimizer); i++) changed = true;
