@@ -213,7 +213,7 @@ void rewriteSum(CallWriter& writer, Id<IrNode> sum) {
 }
 
 /// Whether the node makes a text of others, of a number or of a character.
-bool isPutTogetherBy(const TextSearch& search, Id<IrNode> id) {
+bool putsTogether(const TextSearch& search, Id<IrNode> id) {
   return id && (search.isSum(id) || isShownDirectly(search, id));
 }
 
@@ -223,7 +223,7 @@ bool appendParts(CallWriter& writer, const PieceChain& target, const Piece& piec
                  Id<IrNode> behind) {
   const TextSearch& search = writer.search;
   Id<IrNode> sum = search.definitionOf(piece.value);
-  if (!isPutTogetherBy(search, sum) || !search.isBefore(sum, piece.append) ||
+  if (!putsTogether(search, sum) || !search.isBefore(sum, piece.append) ||
       search.state.nodePosition[sum] <= target.start || (behind && !search.isBefore(behind, sum))) {
     return false;
   }

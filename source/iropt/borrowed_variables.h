@@ -12,8 +12,8 @@ bool canLendResult(const IrNode& node);
 void markGroupReleases(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy);
 
 /// Leaves out the retains and releases of a variable that holds now one value, now another, all of
-/// which somebody else keeps. `copy` is one of the retains, or
-/// of the operations that can lend. False when they have to stay.
+/// which somebody else keeps. `copy` is one of the retains, or of the operations that can lend.
+/// False when they have to stay.
 bool borrowVariable(ReferenceState& state, HolderFlow& flow, Id<IrNode> copy);
 
 }  // namespace rung

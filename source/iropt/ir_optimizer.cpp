@@ -41,7 +41,7 @@ bool returnsPooledObject(const IrProgram& program, const IrFunction& function) {
 }
 
 /// Marks the releases of objects that pools have made right before: the pools keep them.
-void markPooledReleases(ReferenceState& state, const SideColumn<IrFunction, bool>& returnsPooled) {
+void markPooledReleases(ReferenceState& state) {
   const IrProgram& program = state.program;
   for (Id<IrBlock> block : program.functions[state.currentFunction].blocks) {
     Id<IrLocal> pooled;
@@ -50,7 +50,8 @@ void markPooledReleases(ReferenceState& state, const SideColumn<IrFunction, bool
       if (node.kind == IrNodeKind::Release && pooled && irOperand(program, id, 0) == pooled) {
         state.nodeMarks[id].isPaired = true;
       } else if (node.kind == IrNodeKind::Call) {
-        pooled = returnsPooled[{node.target}] ? node.destination : Id<IrLocal>{};
+        bool isPooled = returnsPooledObject(program, program.functions[{node.target}]);
+        pooled = isPooled ? node.destination : Id<IrLocal>{};
       } else if (node.destination == pooled ||
                  !(state.nodeMarks[id].isPaired || isNodeReleaseFree(state, id))) {
         pooled = {};
@@ -65,17 +66,13 @@ void findReleaseFreeFunctions(ReferenceState& state, HolderFlow& flow) {
   state.isReleaseFree.growTo(program.functions.size(), true);
   SideColumn<IrFunction, std::vector<Id<IrFunction>>> callers(program.functions.size(), {});
   std::vector<Id<IrFunction>> cleared;
-  SideColumn<IrFunction, bool> returnsPooled(program.functions.size(), false);
-  for (Id<IrFunction> id : program.functions.ids()) {
-    returnsPooled[id] = returnsPooledObject(program, program.functions[id]);
-  }
   for (Id<IrFunction> id : program.functions.ids()) {
     state.currentFunction = id;
     const IrFunction& function = program.functions[id];
     // Only weak references need to know it so well.
     if (state.usesWeakReferences) {
       markPairedReleases(state, flow, id);
-      markPooledReleases(state, returnsPooled);
+      markPooledReleases(state);
     }
     bool isFree = !function.blocks.empty();
     for (Id<IrBlock> block : function.blocks) {

@@ -39,13 +39,9 @@ MovingPlace readPlace(const LirOptimizer& optimizer, const SmallLoop& loop, Id<L
     place.counter = scaled.a;
     place.stride = int64_t(1) << signedConstant(optimizer, scaled.b);
   }
-  const LirNode& index = nodeAt(optimizer, place.counter);
-  if (index.kind == LirOpKind::Add && isIntConstant(optimizer, index.b)) {
-    place.counter = index.a;
-    offset =
-        addWrapping(offset, multiplyWrapping(signedConstant(optimizer, index.b), place.stride));
-  }
-  place.offset = offset;
+  auto [counter, distance] = splitSum(optimizer, place.counter);
+  place.counter = counter;
+  place.offset = addWrapping(offset, multiplyWrapping(distance, place.stride));
   const LirNode& phi = nodeAt(optimizer, place.counter);
   if (phi.kind != LirOpKind::Phi || !isInLoop(place.counter)) return {};
   const LirNode& next = nodeAt(optimizer, lirPhiValueFor(optimizer.module, phi, loop.block));

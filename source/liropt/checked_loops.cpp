@@ -768,13 +768,6 @@ struct Neighbour {
   explicit operator bool() const { return test != SIZE_MAX; }
 };
 
-/// Takes a constant off a sum.
-std::pair<Id<LirNode>, int64_t> splitSum(const LirOptimizer& optimizer, Id<LirNode> value) {
-  const LirNode& sum = nodeAt(optimizer, value);
-  if (sum.kind != LirOpKind::Add || !isIntConstant(optimizer, sum.b)) return {value, 0};
-  return {sum.a, signedConstant(optimizer, sum.b)};
-}
-
 Neighbour findNeighbour(const CheckedLoop& loop, size_t position) {
   const LirOptimizer& optimizer = loop.optimizer;
   const LoopTest& test = loop.tests[position];

@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <optional>
+#include <tuple>
 
 #include "lir/symbol_names.h"
 #include "liropt/passes.h"
@@ -56,12 +57,8 @@ std::optional<RootTest> matchTest(const LirOptimizer& optimizer, Id<LirNode> con
                 .code = compareCode(compare),
                 .constant = nodeAt(optimizer, compare.b).immediate,
                 .bits = bitsOf(nodeAt(optimizer, compare.a).type)};
-  const LirNode& sum = nodeAt(optimizer, test.root);
-  if (sum.type == LirValueType::Pointer) return {};
-  if (sum.kind == LirOpKind::Add && isIntConstant(optimizer, sum.b)) {
-    test.added = nodeAt(optimizer, sum.b).immediate;
-    test.root = sum.a;
-  }
+  if (nodeAt(optimizer, test.root).type == LirValueType::Pointer) return {};
+  std::tie(test.root, test.added) = splitSum(optimizer, test.root);
   const LirNode& extended = nodeAt(optimizer, test.root);
   if (extended.kind == LirOpKind::ZeroExtend) test.root = extended.a;
   return test;

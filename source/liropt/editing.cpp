@@ -313,6 +313,12 @@ Id<LirNode> addressRoot(const LirOptimizer& optimizer, Id<LirNode> address) {
   return address;
 }
 
+std::pair<Id<LirNode>, int64_t> splitSum(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& sum = nodeAt(optimizer, value);
+  if (sum.kind != LirOpKind::Add || !isIntConstant(optimizer, sum.b)) return {value, 0};
+  return {sum.a, signedConstant(optimizer, sum.b)};
+}
+
 bool isCount(const LirOptimizer& optimizer, Id<LirNode> value) {
   const LirNode& load = nodeAt(optimizer, value);
   if (load.kind != LirOpKind::Load || load.type != LirValueType::Int64 || !isMarked(load)) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <span>
+#include <utility>
 
 #include "liropt/lir_optimizer.h"
 
@@ -216,6 +217,8 @@ struct SplitAddress {
 };
 /// Takes constant offsets off an address.
 SplitAddress splitAddress(const LirOptimizer& optimizer, Id<LirNode> address);
+/// Takes a constant off a sum.
+std::pair<Id<LirNode>, int64_t> splitSum(const LirOptimizer& optimizer, Id<LirNode> value);
 /// The address without any distance behind it.
 Id<LirNode> addressRoot(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Whether the value is the count of a list or string, which is never negative.

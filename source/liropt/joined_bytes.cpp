@@ -1,6 +1,7 @@
 #include <algorithm>
 
 #include "liropt/passes.h"
+#include "support/arithmetic.h"
 
 // Numbers that a program puts together from neighbouring bytes, as in "a | b << 8", are read at
 // once: all machines have the lowest byte first.
@@ -30,12 +31,9 @@ PlainAddress plainAddress(const LirOptimizer& optimizer, Id<LirNode> address) {
   const LirNode& node = nodeAt(optimizer, split.base);
   if (node.kind != LirOpKind::Offset) return plain;
   plain.base = node.a;
-  plain.index = node.b;
-  const LirNode& sum = nodeAt(optimizer, node.b);
-  if (sum.kind == LirOpKind::Add && isIntConstant(optimizer, sum.b)) {
-    plain.index = sum.a;
-    plain.distance += signedConstant(optimizer, sum.b);
-  }
+  auto [index, distance] = splitSum(optimizer, node.b);
+  plain.index = index;
+  plain.distance = addWrapping(plain.distance, distance);
   return plain;
 }
 
@@ -81,16 +79,17 @@ bool readBytes(JoinState& state, Id<LirNode> value, int64_t shift, int depth = 0
 int64_t findDirection(std::vector<ByteRead>& reads) {
   std::ranges::sort(reads, {}, &ByteRead::shift);
   const PlainAddress& first = reads[0].address;
-  int64_t direction = reads[1].address.distance - first.distance;
+  int64_t direction = subtractWrapping(reads[1].address.distance, first.distance);
+  if (direction != 1 && direction != -1) return 0;
   for (size_t i = 0; i < reads.size(); i++) {
     const PlainAddress& address = reads[i].address;
     if (reads[i].shift != int64_t(i) * 8 || address.base != first.base ||
         address.index != first.index ||
-        address.distance != first.distance + int64_t(i) * direction) {
+        address.distance != addWrapping(first.distance, int64_t(i) * direction)) {
       return 0;
     }
   }
-  return std::abs(direction) == 1 ? direction : 0;
+  return direction;
 }
 
 /// Whether the memory is the same from the first of the reads to this node of the block.

@@ -49,9 +49,10 @@ class TextWriter(Writer):
         elif form == 11:
             self.line(depth, "if length(word) > 60:", f"    {self.pick('word.truncate(9)', 'word = word.slice(3, 20)')}")
         elif form == 12 and level > 0:
-            self.line(depth, f"return {self.sum()}" if self.chance(0.3) else "self.count += 2")
-            if self.lines[-1].strip().startswith("return"):
-                self.lines[-1] = "    " * depth + "if n % 3 == 1:\n" + "    " * (depth + 1) + self.lines[-1].strip()
+            if self.chance(0.3):
+                self.line(depth, "if n % 3 == 1:", f"    return {self.sum()}")
+            else:
+                self.line(depth, "self.count += 2")
         elif level > 0:
             self.line(depth, self.pick("if n % 2 == 0:", "if length(word) > 5:", "for _ in range(abs(n) % 4):", "for _ in text.slice(0, 3):"))
             for _ in range(self.random.randrange(1, 4)):
