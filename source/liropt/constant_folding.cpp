@@ -722,6 +722,22 @@ ProductUses countProductUses(LirOptimizer& optimizer) {
     Id<LirNode> value = resolveValue(optimizer, used);
     if (isProduct(nodeAt(optimizer, value).kind)) uses[value]++;
   });
+  // A factor that was negated elsewhere, as before a loop, costs nothing, and sums that stay alike
+  // can be computed in pairs.
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    for (Id<LirNode> id : nodes) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (!isProduct(node.kind)) continue;
+      for (Id<LirNode> factor :
+           {resolveValue(optimizer, node.a), resolveValue(optimizer, node.b)}) {
+        if (nodeAt(optimizer, factor).kind == LirOpKind::FloatNegate &&
+            std::ranges::find(nodes, factor) == nodes.end()) {
+          uses[id] += 2;
+        }
+      }
+    }
+  }
   return uses;
 }
 
