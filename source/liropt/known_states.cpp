@@ -8,11 +8,11 @@
 namespace rung {
 namespace {
 
-constexpr int maximumCopies = 24;       // in a function
-constexpr size_t maximumBlocks = 1500;  // of a function
-constexpr size_t maximumLength = 12;    // of a way, in blocks
-constexpr size_t maximumNodes = 32;     // on a way
-constexpr int maximumChoices = 4;       // on a way before the one that is known
+constexpr int maximumCopies = 24;      // in a function
+constexpr size_t maximumBlocks = 600;  // of a function: each copy reads all of it
+constexpr size_t maximumLength = 12;   // of a way, in blocks
+constexpr size_t maximumNodes = 32;    // on a way
+constexpr int maximumChoices = 4;      // on a way before the one that is known
 
 /// From a block to behind a choice whose outcome is known.
 struct KnownWay {
@@ -128,8 +128,8 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   const LirNode last = nodeAt(optimizer, blockTerminator(optimizer, block));
   if (last.kind == LirOpKind::Branch)
     return finish(findWay(search, block, last.target, count, choices, isDecided));
-  if (last.kind != LirOpKind::ConditionalBranch && last.kind != LirOpKind::Switch)
-    return finish({});
+  bool isBranch = last.kind == LirOpKind::ConditionalBranch && last.target != last.falseTarget;
+  if (!isBranch && last.kind != LirOpKind::Switch) return finish({});
   if (std::optional<int64_t> number = knownNumber(search, last.a);
       number && !isIntConstant(optimizer, last.a)) {
     Id<LirBlock> target = last.target;
@@ -243,7 +243,7 @@ std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> v
     return truncateSigned(last.immediate + (std::ranges::find(ways, to) - ways.begin()),
                           bitsOf(nodeAt(optimizer, value).type));
   }
-  if (last.kind != LirOpKind::ConditionalBranch) return {};
+  if (last.kind != LirOpKind::ConditionalBranch || last.target == last.falseTarget) return {};
   bool holds = last.target == to;
   if (last.a == value) {
     if (!holds) return 0;
@@ -389,59 +389,99 @@ std::vector<Id<LirNode>> phisOf(const LirOptimizer& optimizer, Id<LirBlock> bloc
   return {phis.begin(), phis.end()};
 }
 
-/// Branches where a select chooses the number by which the next round begins.
-bool branchToNumbers(LirOptimizer& optimizer) {
-  DominatorTree tree = computeDominators(optimizer);
-  Loops loops = readLoops(optimizer, tree);
-  if (loops.headers.empty()) return false;
-  KnownIncoming incoming = findKnownIncoming(optimizer, tree, loops);
-  const Set<Id<LirNode>> states = findStates(optimizer, loops, incoming);
-  std::vector<std::pair<Id<LirNode>, Id<LirBlock>>> found;  // phis with the sources of selects
+/// What the search for ways knows of a function.
+struct StateFacts {
+  DominatorTree tree{};
+  Loops loops{};
+  KnownIncoming incoming{};
+  Set<Id<LirNode>> states{};
+};
+
+StateFacts readStates(const LirOptimizer& optimizer) {
+  StateFacts facts{.tree = computeDominators(optimizer)};
+  facts.loops = readLoops(optimizer, facts.tree);
+  if (facts.loops.headers.empty()) return facts;
+  facts.incoming = findKnownIncoming(optimizer, facts.tree, facts.loops);
+  facts.states = findStates(optimizer, facts.loops, facts.incoming);
+  return facts;
+}
+
+/// A phi that a select behind this block gives one of two numbers.
+struct ChosenNumber {
+  Id<LirNode> phi{};
+  Id<LirBlock> block{};  // of the phi
+  Id<LirBlock> source{};
+};
+
+/// Whether the select asks for the state itself: short arms that were computed side by side, so
+/// that nobody has to guess which one it will be.
+bool choosesByState(const LirOptimizer& optimizer, const StateFacts& facts, const LirNode& select) {
+  const LirNode& test = nodeAt(optimizer, select.a);
+  return facts.states.contains(test.kind == LirOpKind::IntCompare ? test.a : select.a);
+}
+
+/// Whether the next round begins at another place for one value of the select than for the other.
+bool leadsApart(LirOptimizer& optimizer, const StateFacts& facts, const ChosenNumber& chosen,
+                const LirNode& select) {
+  Id<LirBlock> targets[2];
+  for (int i = 0; i < 2; i++) {
+    std::optional<int64_t> number = numberAtEnd(optimizer, facts.tree, i == 0 ? select.b : select.c,
+                                                chosen.source, chosen.block);
+    if (!number) continue;
+    KnownIncoming trial;
+    trial.add({chosen.phi, chosen.source}, *number);
+    WaySearch search{optimizer, facts.loops, trial, facts.states};
+    search.loop = facts.loops.innermost.valueOr(chosen.block, -1);
+    search.onlyNextRound = true;
+    std::optional<KnownWay> way =
+        findWay(search, chosen.source, chosen.block, 0, maximumChoices, false);
+    if (way) targets[i] = way->target;
+  }
+  return targets[0] != targets[1];
+}
+
+std::vector<ChosenNumber> findChosenNumbers(LirOptimizer& optimizer, const StateFacts& facts) {
+  std::vector<ChosenNumber> found;
   Set<Id<LirBlock>> seen;
-  Map<Id<LirNode>, Id<LirBlock>> home;
   for (Id<LirBlock> block : optimizer.graph.blocks) {
-    int loop = loops.innermost.valueOr(block, -1);
+    int loop = facts.loops.innermost.valueOr(block, -1);
     if (loop < 0) continue;
     for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
-      if (!isNumber(nodeAt(optimizer, phi).type)) continue;
+      if (!facts.states.contains(phi)) continue;
       std::span<const Id<LirBlock>> sources = lirBlocks(optimizer.module, nodeAt(optimizer, phi));
       for (size_t i = 0; i < sources.size(); i++) {
-        Id<LirBlock> source = sources[i];
+        ChosenNumber chosen{phi, block, sources[i]};
         const LirNode& select =
             nodeAt(optimizer, lirOperands(optimizer.module, nodeAt(optimizer, phi))[i]);
-        if (select.kind != LirOpKind::Select || !loops.isInLoop(source, loop) ||
-            nodeAt(optimizer, blockTerminator(optimizer, source)).kind != LirOpKind::Branch) {
-          continue;
-        }
-        for (Id<LirNode> value : {select.b, select.c}) {
-          std::optional<int64_t> number = numberAtEnd(optimizer, tree, value, source, block);
-          if (!number) continue;
-          KnownIncoming trial;
-          trial.add({phi, source}, *number);
-          WaySearch search{optimizer, loops, trial, states};
-          search.loop = loop;
-          search.onlyNextRound = true;
-          if (!findWay(search, source, block, 0, maximumChoices, false)) continue;
-          if (seen.add(source)) found.emplace_back(phi, source);
-          home.add(phi, block);
-          break;
+        if (select.kind == LirOpKind::Select && facts.loops.isInLoop(chosen.source, loop) &&
+            terminatorOf(optimizer, chosen.source, LirOpKind::Branch) &&
+            !seen.contains(chosen.source) && !choosesByState(optimizer, facts, select) &&
+            leadsApart(optimizer, facts, chosen, select)) {
+          seen.add(chosen.source);
+          found.push_back(chosen);
         }
       }
     }
   }
-  for (auto [phi, source] : found) {
-    Id<LirBlock> block = *home.find(phi);
+  return found;
+}
+
+/// Branches where a select chooses the number by which the next round begins.
+bool branchToNumbers(LirOptimizer& optimizer, const StateFacts& facts) {
+  const std::vector<ChosenNumber> found = findChosenNumbers(optimizer, facts);
+  for (const ChosenNumber& chosen : found) {
+    Id<LirBlock> source = chosen.source;
     const LirNode select =
-        nodeAt(optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
-    Id<LirBlock> ways[] = {newForwardingBlock(optimizer, block),
-                           newForwardingBlock(optimizer, block)};
-    for (Id<LirNode> other : phisOf(optimizer, block)) {
-      Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, other), source);
-      const LirNode chosen = nodeAt(optimizer, value);
-      bool isChosen = chosen.kind == LirOpKind::Select && chosen.a == select.a;
-      removePhiIncoming(optimizer, other, source);
-      addPhiIncoming(optimizer, other, ways[0], isChosen ? chosen.b : value);
-      addPhiIncoming(optimizer, other, ways[1], isChosen ? chosen.c : value);
+        nodeAt(optimizer, lirPhiValueFor(optimizer.module, nodeAt(optimizer, chosen.phi), source));
+    Id<LirBlock> ways[] = {newForwardingBlock(optimizer, chosen.block),
+                           newForwardingBlock(optimizer, chosen.block)};
+    for (Id<LirNode> phi : phisOf(optimizer, chosen.block)) {
+      Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source);
+      const LirNode other = nodeAt(optimizer, value);
+      bool isChosen = other.kind == LirOpKind::Select && other.a == select.a;
+      removePhiIncoming(optimizer, phi, source);
+      addPhiIncoming(optimizer, phi, ways[0], isChosen ? other.b : value);
+      addPhiIncoming(optimizer, phi, ways[1], isChosen ? other.c : value);
     }
     Id<LirNode> choice = newChoice(optimizer, select.a, ways[0], ways[1]);
     nodeAt(optimizer, choice).immediate = 1;
@@ -533,18 +573,17 @@ struct WayCopy {
 };
 
 void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
-                     const std::vector<Id<LirBlock>>& sources, const KnownIncoming& incoming,
-                     Loops& loops) {
+                     const std::vector<Id<LirBlock>>& sources, StateFacts& facts) {
   moveConstantsToEntry(optimizer, way.blocks);
   WayCopy copy{optimizer, way, sources};
-  copy.write(incoming);
+  copy.write(facts.incoming);
   for (Id<LirBlock> source : sources) {
     replaceTarget(optimizer, blockTerminator(optimizer, source), way.blocks[0], copy.blocks[0]);
     dropPhiIncoming(optimizer, way.blocks[0], source);
   }
   growNodeTables(optimizer);
-  int loop = *loops.innermost.find(way.blocks[0]);
-  for (Id<LirBlock> block : copy.blocks) loops.innermost.add(block, loop);
+  int loop = *facts.loops.innermost.find(way.blocks[0]);
+  for (Id<LirBlock> block : copy.blocks) facts.loops.innermost.add(block, loop);
   addBlocks(optimizer, copy.blocks);
   buildBlockGraph(optimizer);
   removeUnreachableBlocks(optimizer);
@@ -553,36 +592,35 @@ void leadThroughCopy(LirOptimizer& optimizer, const KnownWay& way,
 }
 
 /// Leads some of the blocks that bring a number to this one past what they decide.
-bool leadToKnownState(LirOptimizer& optimizer, Id<LirBlock> start, const KnownIncoming& incoming,
-                      const Set<Id<LirNode>>& states, Loops& loops) {
+bool leadToKnownState(LirOptimizer& optimizer, Id<LirBlock> start, StateFacts& facts) {
   int position = optimizer.blockPosition[start];
   if (position < 0 || position >= optimizer.graph.size() ||
       optimizer.graph.blocks[size_t(position)] != start) {
     return false;  // nothing leads here any more
   }
-  int loop = *loops.innermost.find(start);
+  int loop = *facts.loops.innermost.find(start);
   KnownWay found;
   std::vector<Id<LirBlock>> sources;
   for (int before : optimizer.graph.predecessors[size_t(position)]) {
     Id<LirBlock> source = optimizer.graph.blocks[size_t(before)];
     auto bringsNumber = [&](Id<LirNode> phi) {
-      return states.contains(phi) &&
-             (incoming.contains(std::pair{phi, source}) ||
+      return facts.states.contains(phi) &&
+             (facts.incoming.contains(std::pair{phi, source}) ||
               isIntConstant(optimizer,
                             lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source)));
     };
-    if (!loops.isInLoop(source, loop) ||
+    if (!facts.loops.isInLoop(source, loop) ||
         std::ranges::none_of(lirBlockPhis(optimizer.module, start), bringsNumber)) {
       continue;
     }
-    WaySearch search{optimizer, loops, incoming, states};
+    WaySearch search{optimizer, facts.loops, facts.incoming, facts.states};
     search.loop = loop;
     std::optional<KnownWay> way = findWay(search, source, start, 0, maximumChoices, false);
     if (!way || (!sources.empty() && !way->leadsLike(found))) continue;
     found = *way;
     sources.push_back(source);
   }
-  if (!sources.empty()) leadThroughCopy(optimizer, found, sources, incoming, loops);
+  if (!sources.empty()) leadThroughCopy(optimizer, found, sources, facts);
   return !sources.empty();
 }
 
@@ -596,20 +634,20 @@ bool leadToKnownStates(LirOptimizer& optimizer) {
     return false;
   }
   constexpr int maximumSelects = 4;  // behind each other
+  StateFacts facts = readStates(optimizer);
   bool changed = false;
-  for (int i = 0; i < maximumSelects && branchToNumbers(optimizer); i++) changed = true;
-  DominatorTree tree = computeDominators(optimizer);
-  Loops loops = readLoops(optimizer, tree);
-  if (loops.headers.empty()) return changed;
-  const KnownIncoming incoming = findKnownIncoming(optimizer, tree, loops);
-  const Set<Id<LirNode>> states = findStates(optimizer, loops, incoming);
+  for (int i = 0; i < maximumSelects && branchToNumbers(optimizer, facts); i++) {
+    facts = readStates(optimizer);
+    changed = true;
+  }
+  if (facts.states.empty()) return changed;
   std::vector<Id<LirBlock>> starts;
   for (Id<LirBlock> block : optimizer.graph.blocks) {
-    if (loops.contains(block)) starts.push_back(block);
+    if (facts.loops.contains(block)) starts.push_back(block);
   }
   int copies = 0;
   for (Id<LirBlock> start : starts) {
-    while (copies < maximumCopies && leadToKnownState(optimizer, start, incoming, states, loops)) {
+    while (copies < maximumCopies && leadToKnownState(optimizer, start, facts)) {
       copies++;
     }
   }
