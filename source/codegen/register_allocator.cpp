@@ -581,7 +581,7 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   // The first value in a callee's register costs the function two accesses to memory.
   bool isWorthSaving = lists.areSlots || candidate.weight >= 2 * plainWeight;
-  bool avoidsSaved = !lists.areSlots && staysOutOfFrame(state, candidate);
+  bool avoidsSaved = staysOutOfFrame(state, candidate);
   auto isFree = [&](int number) {
     bool isUsed = !occupied[size_t(number)].empty();
     if ((avoidsSaved || (!isWorthSaving && !isUsed)) && contains(saved, number)) return false;
@@ -674,8 +674,7 @@ void chooseRegisters(AllocationState& state) {
     }
     const std::vector<int>& saved =
         candidate.isFloat ? state.registers.savedFloats : state.registers.savedIntegers;
-    if (candidate.isEarly && !state.framesAll && !state.registers.areSlots &&
-        std::ranges::count(saved, candidate.result)) {
+    if (candidate.isEarly && !state.framesAll && std::ranges::count(saved, candidate.result)) {
       state.framesAll = true;
       return chooseRegisters(state);
     }
