@@ -296,6 +296,10 @@ struct IntegerCompare {
   bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
 };
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
+/// Whether the node is an integer sum or difference.
+bool addsNumbers(const LirNode& node);
+/// Whether the compare takes the flags that a change of memory right before its branch leaves.
+bool testsUpdate(const FunctionPlan& plan, const LirNode& compare);
 
 /// Which way of a conditional branch gets the jump. The other one may follow in the code.
 struct BranchOrder {

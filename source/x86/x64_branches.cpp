@@ -66,6 +66,7 @@ void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode
 
 X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
   X86Emitter& emitter = generator.emitter;
+  if (testsUpdate(generator, compare)) return conditionOf(compareCode(compare));
   IntegerCompare ordered = orderedCompare(generator, compare);
   auto [code, a, b, testsBits] = ordered;
   int size = sizeOf(generator.at(a).type);
