@@ -168,6 +168,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Where something was taken out there is room, and the length stays in a register.
            {"Calculator_run", "rt_list_push", 3, 2},
            {"Calculator_run", "load i64", 46, 17},
+           {"Main_exchanged", "rt_list_push", 1, 0},
+           {"Main_perhaps_exchanged", "rt_list_push", 1, 1},
            // Nobody can guess the way through a heap or a tree.
            {"Main_descend", "select i64", 0, 1},
            {"Main_place_of", "select i64", 0, 1},

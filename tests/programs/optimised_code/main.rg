@@ -563,6 +563,14 @@ Main:
             print(climber.climb(i, i * 3 % 5, 1.5, i % 2 == 0, 4, float(i), 7 - i), climber.sum)
         print(climber.find("ab(c)d", 0, char("c")), climber.find("äb(ü)d", 0, char("d")), climber.find("((x)", 0, char("y")))
 
+        items = [1, 2, 3]
+        others = [[4, 5], [6, 7]]
+        for i in range(6):
+            self.exchanged(i % 2 == 0, items)
+            self.perhaps_exchanged(i % 3 == 0, items)
+            others.push([length(items), items[length(items) - 2]])
+        print(items, others)
+
         p = Point(3, 4)
         for i in range(0, 5):
             p = p.moved(i)
@@ -717,6 +725,19 @@ Main:
             elif text[i] == char(" "):
                 count += 100
         return count
+
+    # Only where all ways have taken something out there is room for one more.
+    exchanged(last=bool, items=[int]):
+        if last:
+            items[0] = items.pop()
+        else:
+            items[0] += items.pop()
+        items.push(7)
+
+    perhaps_exchanged(last=bool, items=[int]):
+        if last:
+            items[0] = items.pop()
+        items.push(8)
 
     # Short constants are compared as numbers.
     signs_of(words=[string]) -> int:
