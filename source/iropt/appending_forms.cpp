@@ -290,6 +290,37 @@ Set<Id<IrFunction>> findUsedForms(const TextSearch& search) {
   return used;
 }
 
+bool callsItself(const IrProgram& program, Id<IrFunction> function) {
+  return std::ranges::any_of(program.functions[function].blocks, [&](Id<IrBlock> block) {
+    return std::ranges::any_of(program.blocks[block].nodes, [&](Id<IrNode> id) {
+      const IrNode& node = program.nodes[id];
+      return node.kind == IrNodeKind::Call && node.target == function.index;
+    });
+  });
+}
+
+/// The functions that others call in loops. Blocks stand in the order of the source, so that a loop
+/// ends where control goes back.
+Set<Id<IrFunction>> findRepeated(const IrProgram& program) {
+  Set<Id<IrFunction>> repeated;
+  for (Id<IrFunction> caller : program.functions.ids()) {
+    const IrFunction& function = program.functions[caller];
+    auto loopStart = int32_t(function.blocks.size());
+    for (int32_t position = loopStart; position-- > 0;) {
+      for (int32_t next : irSuccessors(program, function, position)) {
+        if (next <= position) loopStart = std::min(loopStart, next);
+      }
+      if (loopStart > position) continue;
+      for (Id<IrNode> id : program.blocks[function.blocks[size_t(position)]].nodes) {
+        const IrNode& node = program.nodes[id];
+        if (node.kind == IrNodeKind::Call && node.target != caller.index)
+          repeated.add({node.target});
+      }
+    }
+  }
+  return repeated;
+}
+
 /// Lets the function return an empty text to which its second form has appended.
 void callForm(IrProgram& program, Id<IrFunction> function, AppendingForm form, Id<Type> placeType) {
   IrFunction& row = program.functions[function];
@@ -332,8 +363,12 @@ void makeAppendingForms(TextSearch& search) {
 void shareLongBodies(TextSearch& search) {
   IrProgram& program = search.state.program;
   Set<Id<IrFunction>> used = findUsedForms(search);
+  Set<Id<IrFunction>> repeated = findRepeated(program);
   for (const auto& form : search.forms) {
-    if (used.contains(form.value.function) && countNodes(program, form.key) > maximumCopied) {
+    Id<IrFunction> second = form.value.function;
+    // Where the second one calls itself, one text more counts for little.
+    bool isSeldom = !repeated.contains(form.key) || callsItself(program, second);
+    if (used.contains(second) && isSeldom && countNodes(program, form.key) > maximumCopied) {
       callForm(program, form.key, form.value, placeType(search));
     }
   }
