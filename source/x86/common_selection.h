@@ -410,7 +410,7 @@ void emitAllBlocks(Generator& generator) {
   auto beginBlock = [&] {
     forgetFlags(emitter);
     emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
-    if (!generator.isInnermostHeader[generator.currentBlock]) return;
+    if (!generator.startsQuickRounds[generator.currentBlock]) return;
     if (generator.functionAlignment < loopAlignment) return;
     emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };
