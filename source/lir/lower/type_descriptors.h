@@ -5,6 +5,7 @@
 namespace rung {
 
 /// The address of the `TypeDescription` of the type, by which the library handles its values.
+Id<LirNode> getLentDescriptor(CodegenState& state, Id<Type> type);
 Id<LirNode> getTypeDescriptor(CodegenState& state, Id<Type> type);
 
 }  // namespace rung
