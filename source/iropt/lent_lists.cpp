@@ -1,8 +1,6 @@
 #include "iropt/lent_lists.h"
 
 #include <algorithm>
-#include <cstdio>
-#include <cstdlib>
 
 #include "ir/function_summaries.h"
 #include "iropt/live_range.h"
@@ -14,9 +12,12 @@
 namespace rung {
 namespace {
 
+constexpr int64_t stepsForNode = 20;  // so that the time grows with the program's length
+
+/// Locals of a function that hold one list.
 struct ListGroup {
   std::vector<Id<IrLocal>> locals{};
-  std::vector<Id<IrNode>> copies{};
+  std::vector<Id<IrNode>> copies{};  // that make the references which the list gets
   std::vector<Id<IrNode>> releases{};
   bool isReturned = false;
 };
@@ -30,12 +31,15 @@ bool isOnlyLoaded(const IrProgram& program, Id<IrFunction> function, Id<IrLocal>
   });
 }
 
-bool onlyReads(ReferenceState& state, Id<IrFunction> function, Id<IrLocal> parameter) {
-  const IrProgram& program = state.program;
+/// The function only looks into the list that the parameter holds.
+bool onlyReads(const IrProgram& program, HolderFlow& flow, Id<IrFunction> function,
+               Id<IrLocal> parameter) {
   if (program.functions[function].blocks.empty()) return false;
   std::vector<Id<IrLocal>> locals{parameter};
   for (size_t i = 0; i < locals.size(); i++) {
     for (Id<IrBlock> block : program.functions[function].blocks) {
+      flow.stepsLeft -= int64_t(program.blocks[block].nodes.size());
+      if (flow.stepsLeft < 0) return false;
       for (Id<IrNode> id : program.blocks[block].nodes) {
         const IrNode& node = program.nodes[id];
         std::span<const Id<IrLocal>> operands = irOperands(program, id);
@@ -61,7 +65,9 @@ bool onlyReads(ReferenceState& state, Id<IrFunction> function, Id<IrLocal> param
   return true;
 }
 
-bool findListGroup(ReferenceState& state, Id<IrNode> maker, ListGroup& group) {
+/// False when the list may go somewhere else, be changed, or get elements of its own.
+bool findListGroup(const ReferenceState& state, HolderFlow& flow, Id<IrNode> maker,
+                   ListGroup& group) {
   const IrProgram& program = state.program;
   auto add = [&](Id<IrLocal> local) {
     if (std::ranges::find(group.locals, local) == group.locals.end()) group.locals.push_back(local);
@@ -88,7 +94,7 @@ bool findListGroup(ReferenceState& state, Id<IrNode> maker, ListGroup& group) {
           continue;
         case IrNodeKind::Call:
           for (size_t k = 0; k < operands.size(); k++) {
-            if (operands[k] == local && !onlyReads(state, {node.target}, {int32_t(k)}))
+            if (operands[k] == local && !onlyReads(program, flow, {node.target}, {int32_t(k)}))
               return false;
           }
           continue;
@@ -142,13 +148,35 @@ struct Place {
   Id<IrNode> node{};
 };
 
-bool isReadByCaller(ReferenceState& state, HolderFlow& flow, const Place& maker, const Place& call,
+/// The functions that are called in other ways than by `Call` count as unknown.
+struct ListSearch {
+  ReferenceState& state;
+  HolderFlow& flow;
+  SideColumn<IrFunction, std::vector<Place>> calls{};
+  SideColumn<IrFunction, bool> hasOtherCallers{};
+  int64_t stepsLeft = 0;
+};
+
+/// Makes the function the current one. False when the search has taken too long.
+bool open(ListSearch& search, Id<IrFunction> function) {
+  const IrProgram& program = search.state.program;
+  for (Id<IrBlock> block : program.functions[function].blocks) {
+    search.stepsLeft -= int64_t(program.blocks[block].nodes.size());
+  }
+  if (search.stepsLeft < 0) return false;
+  openForQuestions(search.state, search.flow, function);
+  return true;
+}
+
+/// The caller only reads the list that the function of the maker returns, and changes nothing
+/// meanwhile that the elements came from.
+bool isReadByCaller(ListSearch& search, const Place& maker, const Place& call,
                     const ListGroup& group) {
-  if (!state.program.nodes[call.node].destination) return false;
-  openForQuestions(state, flow, call.function);
+  ReferenceState& state = search.state;
+  if (!state.program.nodes[call.node].destination || !open(search, call.function)) return false;
   ListGroup outer;
-  if (!findListGroup(state, call.node, outer) || outer.isReturned || !outer.copies.empty() ||
-      !collectChangesInLife(state, flow, outer)) {
+  if (!findListGroup(state, search.flow, call.node, outer) || outer.isReturned ||
+      !outer.copies.empty() || !collectChangesInLife(state, search.flow, outer)) {
     return false;
   }
   for (Id<IrLocal> argument : irOperands(state.program, call.node)) {
@@ -159,18 +187,47 @@ bool isReadByCaller(ReferenceState& state, HolderFlow& flow, const Place& maker,
       return false;
     }
   }
-  openForQuestions(state, flow, maker.function);
+  // The changes are those of the caller: the locals of the function itself are gone by then.
+  if (!open(search, maker.function)) return false;
   state.writtenLocals.clear();
   state.givenUpLocals.clear();
   return areSourcesKept(state, group);
 }
 
-/// All calls of the function are known.
-bool isOnlyCalled(const ReferenceState& state, Id<IrFunction> function) {
-  return !state.mayRunInTask[function] && !state.mayRunInCallback[function] &&
-         std::ranges::none_of(state.calleeGroups, [&](const std::vector<Id<IrFunction>>& callees) {
-           return std::ranges::find(callees, function) != callees.end();
-         });
+bool canLendElements(ListSearch& search, const Place& maker, ListGroup& group) {
+  ReferenceState& state = search.state;
+  if (!open(search, maker.function) || !findListGroup(state, search.flow, maker.node, group) ||
+      group.copies.empty() || !collectChangesInLife(state, search.flow, group) ||
+      !areSourcesKept(state, group)) {
+    return false;
+  }
+  if (!group.isReturned) return true;
+  const std::vector<Place>& calls = search.calls[maker.function];
+  return !calls.empty() && !search.hasOtherCallers[maker.function] &&
+         std::ranges::all_of(
+             calls, [&](const Place& call) { return isReadByCaller(search, maker, call, group); });
+}
+
+/// Lists of counted values that the program makes. Notes all calls as well.
+std::vector<Place> findMakers(ListSearch& search) {
+  const IrProgram& program = search.state.program;
+  const CompilationContext& context = search.state.context;
+  std::vector<Place> makers;
+  for (Id<IrFunction> function : program.functions.ids()) {
+    for (Id<IrBlock> block : program.functions[function].blocks) {
+      for (Id<IrNode> id : program.blocks[block].nodes) {
+        const IrNode& node = program.nodes[id];
+        if (node.kind == IrNodeKind::Call) search.calls[{node.target}].push_back({function, id});
+        if (node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::ListNew) {
+          Id<Type> list = irLocalType(program, function, node.destination);
+          if (isRefCountedType(context, context.types[list].first)) {
+            makers.push_back({function, id});
+          }
+        }
+      }
+    }
+  }
+  return makers;
 }
 
 }  // namespace
@@ -178,48 +235,21 @@ bool isOnlyCalled(const ReferenceState& state, Id<IrFunction> function) {
 void lendElementsToLists(ReferenceState& state, HolderFlow& flow) {
   if (state.context.separateCompilation) return;
   IrProgram& program = state.program;
-  std::vector<Place> makers;
-  SideColumn<IrFunction, std::vector<Place>> calls(program.functions.size(), {});
+  ListSearch search{state, flow};
+  search.calls.growTo(program.functions.size(), {});
+  search.hasOtherCallers.growTo(program.functions.size(), false);
+  search.stepsLeft = stepsForNode * program.nodes.size();
+  for (const std::vector<Id<IrFunction>>& callees : state.calleeGroups) {
+    for (Id<IrFunction> callee : callees) search.hasOtherCallers[callee] = true;
+  }
   for (Id<IrFunction> function : program.functions.ids()) {
-    for (Id<IrBlock> block : program.functions[function].blocks) {
-      for (Id<IrNode> id : program.blocks[block].nodes) {
-        const IrNode& node = program.nodes[id];
-        if (node.kind == IrNodeKind::Call) calls[{node.target}].push_back({function, id});
-        if (node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::ListNew) {
-          Id<Type> type = irLocalType(program, function, node.destination);
-          if (isRefCountedType(state.context, state.context.types[type].first)) {
-            makers.push_back({function, id});
-          }
-        }
-      }
+    if (state.mayRunInTask[function] || state.mayRunInCallback[function]) {
+      search.hasOtherCallers[function] = true;
     }
   }
-  for (const Place& maker : makers) {
-    openForQuestions(state, flow, maker.function);
+  for (const Place& maker : findMakers(search)) {
     ListGroup group;
-    if (!findListGroup(state, maker.node, group) || group.copies.empty()) continue;
-    auto show = [&](const char* what) {
-      if (getenv("TRIAL_SHOW") == nullptr) return;
-      std::string name(program.functions[maker.function].name.view());
-      fprintf(stderr, "lent list in %s%s %s\n", name.c_str(), group.isReturned ? " (returned)" : "",
-              what);
-    };
-    if (!collectChangesInLife(state, flow, group) || !areSourcesKept(state, group)) {
-      show("sources change");
-      continue;
-    }
-    if (group.isReturned) {
-      const std::vector<Place>& callers = calls[maker.function];
-      bool isRead = !callers.empty() && isOnlyCalled(state, maker.function) &&
-                    std::ranges::all_of(callers, [&](const Place& call) {
-                      return isReadByCaller(state, flow, maker, call, group);
-                    });
-      if (!isRead) {
-        show("callers keep or change");
-        continue;
-      }
-    }
-    show("DONE");
+    if (!canLendElements(search, maker, group)) continue;
     program.nodes[maker.node].integer = 1;
     for (Id<IrNode> copy : group.copies) {
       program.nodes[copy].kind = IrNodeKind::Copy;
