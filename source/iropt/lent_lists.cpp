@@ -79,14 +79,27 @@ bool findListGroup(const ReferenceState& state, HolderFlow& flow, Id<IrNode> mak
     for (Id<IrNode> id : state.localDefinitions[size_t(local.index)]) {
       const IrNode& node = program.nodes[id];
       if (id == maker || node.kind == IrNodeKind::Default) continue;
-      if (node.kind != IrNodeKind::Copy) return false;
-      add(irOperand(program, id, 0));
+      Id<IrLocal> source = irOperand(program, id, 0);
+      if (node.kind == IrNodeKind::Load) {
+        Id<IrNode> address = findSoleDefinition(state, source);
+        if (!address || program.nodes[address].kind != IrNodeKind::LocalAddress) return false;
+        source = irOperand(program, address, 0);
+      } else if (node.kind != IrNodeKind::Copy) {
+        return false;
+      }
+      add(source);
     }
     for (Id<IrNode> id : state.localUses[size_t(local.index)]) {
       const IrNode& node = program.nodes[id];
       std::span<const Id<IrLocal>> operands = irOperands(program, id);
       switch (node.kind) {
         case IrNodeKind::Copy: add(node.destination); continue;
+        case IrNodeKind::LocalAddress:
+          for (Id<IrNode> load : state.localUses[size_t(node.destination.index)]) {
+            if (program.nodes[load].kind != IrNodeKind::Load) return false;
+            add(program.nodes[load].destination);
+          }
+          continue;
         case IrNodeKind::Release: group.releases.push_back(id); continue;
         case IrNodeKind::Return: group.isReturned = true; continue;
         case IrNodeKind::ElementAddress:
