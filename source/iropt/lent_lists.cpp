@@ -79,13 +79,12 @@ bool findListGroup(const ReferenceState& state, HolderFlow& flow, Id<IrNode> mak
     for (Id<IrNode> id : state.localDefinitions[size_t(local.index)]) {
       const IrNode& node = program.nodes[id];
       if (id == maker || node.kind == IrNodeKind::Default) continue;
+      if (node.kind != IrNodeKind::Copy && node.kind != IrNodeKind::Load) return false;
       Id<IrLocal> source = irOperand(program, id, 0);
       if (node.kind == IrNodeKind::Load) {
         Id<IrNode> address = findSoleDefinition(state, source);
         if (!address || program.nodes[address].kind != IrNodeKind::LocalAddress) return false;
         source = irOperand(program, address, 0);
-      } else if (node.kind != IrNodeKind::Copy) {
-        return false;
       }
       add(source);
     }
