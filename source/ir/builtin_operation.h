@@ -47,7 +47,7 @@ enum class BuiltinOperation : uint8_t {
   CharFromString,      // string -> char
   CharFromInt,         // integer -> char
   // Lists.
-  ListNew,       // -> list (owned)
+  ListNew,       // -> list (owned; does not count its elements when `integer` is 1)
   ListLength,    // list -> int
   ListPush,      // list, element*
   ListPop,       // list -> element (owned)
