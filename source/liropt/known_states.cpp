@@ -127,8 +127,7 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   const LirNode last = nodeAt(optimizer, blockTerminator(optimizer, block));
   if (last.kind == LirOpKind::Branch)
     return finish(findWay(search, block, last.target, count, choices, isDecided));
-  if (last.kind != LirOpKind::ConditionalBranch || last.target == last.falseTarget)
-    return finish({});
+  if (last.kind != LirOpKind::ConditionalBranch) return finish({});
   if (std::optional<int64_t> number = knownNumber(search, last.a);
       number && !isIntConstant(optimizer, last.a)) {
     Id<LirBlock> target = *number != 0 ? last.target : last.falseTarget;
@@ -228,7 +227,7 @@ struct TwoDefinitions {
 std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> value,
                                     Id<LirBlock> from, Id<LirBlock> to) {
   const LirNode& last = nodeAt(optimizer, blockTerminator(optimizer, from));
-  if (last.kind != LirOpKind::ConditionalBranch || last.target == last.falseTarget) return {};
+  if (last.kind != LirOpKind::ConditionalBranch) return {};
   bool holds = last.target == to;
   if (last.a == value) {
     if (!holds) return 0;
