@@ -71,6 +71,7 @@ struct MachineRules {
   bool jumpsOnFloatEquality = false;  // with two jumps, which only branches have
   bool addsInMemory = false;          // "load, add a constant, store" is one instruction
   bool testsMasks = false;            // so is a compare of "a & constant" with 0
+  bool testsCommonBits = false;       // and of "a & b"
   bool leavesResults = false;         // what has no register may wait in that for results
 
   /// Further instructions that take a value as it comes in the register for results. With these,
@@ -143,7 +144,7 @@ struct FunctionPlan {
   SideColumn<LirBlock, int64_t> blockOffsets{};  // -1: no code yet
   SideColumn<LirBlock, BlockFrame> frames{};
   SideColumn<LirBlock, int32_t> loopDepth{};
-  SideColumn<LirBlock, bool> isInnermostHeader{};
+  SideColumn<LirBlock, bool> startsQuickRounds{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
   Id<LirNode> nextNode{};    // in the current block
@@ -164,8 +165,8 @@ void forEachNode(const FunctionPlan& plan, Visit visit) {
   }
 }
 
-/// Makes room in the columns, orders the blocks and finds the loops. Whether the function runs code
-/// more than once.
+/// Makes room in the columns, orders the blocks and finds the loops. Whether the function repeats
+/// itself so quickly that it counts where its code lies.
 bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
 /// Decides where each value lives and lays out the frame. `parameterPlaces` and the last two fields
 /// of the frame are set before.
@@ -293,9 +294,13 @@ struct IntegerCompare {
   LirCompareCode code = LirCompareCode::Equal;
   Id<LirNode> a{};
   Id<LirNode> b{};
-  bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
+  bool testsBits = false;  // whether a has a bit of b, instead of the compare
 };
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
+/// Whether the node is an integer sum or difference.
+bool addsNumbers(const LirNode& node);
+/// Whether the compare takes the flags that a change of memory right before its branch leaves.
+bool testsUpdate(const FunctionPlan& plan, const LirNode& compare);
 
 /// Which way of a conditional branch gets the jump. The other one may follow in the code.
 struct BranchOrder {

@@ -551,7 +551,7 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
 /// Whether the value had better be in memory than in a register of the caller, for which the
 /// function would need a frame on all ways.
 bool staysOutOfFrame(const AllocationState& state, const Candidate& candidate) {
-  constexpr int64_t frameWeight = 12 * plainWeight;
+  constexpr int64_t frameWeight = 20 * plainWeight;
   return candidate.isEarly && !state.framesAll &&
          state.weightOutOfFrame + candidate.weight <= frameWeight;
 }
@@ -568,10 +568,11 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   // The first value in a callee's register costs the function two accesses to memory.
-  bool isWorthSaving =
-      lists.areSlots || (candidate.weight >= 2 * plainWeight && !staysOutOfFrame(state, candidate));
+  bool isWorthSaving = lists.areSlots || candidate.weight >= 2 * plainWeight;
+  bool avoidsSaved = staysOutOfFrame(state, candidate);
   auto isFree = [&](int number) {
-    if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
+    bool isUsed = !occupied[size_t(number)].empty();
+    if ((avoidsSaved || (!isWorthSaving && !isUsed)) && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
     if (number == 0 && candidate.crossedWeight > 0 && !contains(saved, 0)) return false;
     const PlacedRanges& placed = occupied[size_t(number)];
@@ -782,6 +783,25 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
+/// Whether a way through the loop, which has no others inside, calls nothing.
+bool hasRoundWithoutCalls(const LowIrModule& module, Id<LirFunction> function,
+                          const BlockEdges& successors, const NaturalLoop& loop) {
+  const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  Set<int> reached;  // without a call
+  reached.add(loop.header);
+  for (int block : loop.blocks) {
+    if (!reached.contains(block)) continue;
+    bool calls = std::ranges::any_of(module.blocks[blocks[size_t(block)]].nodes,
+                                     [&](Id<LirNode> id) { return isCall(module.nodes[id].kind); });
+    if (calls) continue;
+    for (int successor : successors[size_t(block)]) {
+      if (successor == loop.header) return true;
+      reached.add(successor);
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
@@ -798,7 +818,7 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
   shape.quietDepth.resize(count);
-  shape.isInnermostHeader.resize(count);
+  shape.startsQuickRounds.resize(count);
   BlockEdges predecessors = reversedEdges(shape.successors);
   DominatorTree tree = computeDominators(shape.successors, predecessors);
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
@@ -812,9 +832,11 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;
     }
-    shape.isInnermostHeader[size_t(loop.header)] =
+    bool isInnermost =
         isQuiet && std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
                                 [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
+    shape.startsQuickRounds[size_t(loop.header)] =
+        isInnermost && hasRoundWithoutCalls(module, function, shape.successors, loop);
   }
   shape.rarity = findRareBlocks(module, function, shape.successors, shape.loopDepth, tree.order);
   return shape;

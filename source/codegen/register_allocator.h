@@ -112,9 +112,10 @@ struct FunctionShape {
   /// The same without the loops in which the function calls itself: their rounds are not more than
   /// its calls.
   std::vector<int> quietDepth;
-  std::vector<uint8_t> isInnermostHeader;  // of a loop without loops and such calls inside
-  std::vector<uint8_t> rarity;             // see `findRareBlocks`
-  std::vector<uint8_t> callsItself;        // the function there
+  /// Of a loop without loops inside, some without calls. The function does not call itself there.
+  std::vector<uint8_t> startsQuickRounds;
+  std::vector<uint8_t> rarity;       // see `findRareBlocks`
+  std::vector<uint8_t> callsItself;  // the function there
 };
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);
