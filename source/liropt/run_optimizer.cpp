@@ -233,6 +233,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
+  findRecursionStarts(optimizer);
   markRareFunctions(optimizer);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);

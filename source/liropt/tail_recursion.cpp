@@ -6,6 +6,9 @@
 namespace rung {
 namespace {
 
+/// Of a parameter, from call to call.
+constexpr int64_t largestStep = int64_t(1) << 32;
+
 /// A block that ends by returning what the function gives for other arguments, perhaps combined
 /// with a further value.
 struct TailCall {
@@ -70,8 +73,8 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool ownGivesFlag)
   constexpr int maximumWays = 16;
   auto givesFlag = [&](Id<LirNode> node) {
     Id<LirFunction> callee = calleeFunction(optimizer, node);
-    return callee && (optimizer.facts[callee].returnsFlag ||
-                      (ownGivesFlag && isOwnCall(optimizer, node)));
+    return callee &&
+           (optimizer.facts[callee].returnsFlag || (ownGivesFlag && isOwnCall(optimizer, node)));
   };
   std::vector<Id<LirNode>> values{value};
   for (size_t i = 0; i < values.size(); i++) {
@@ -259,7 +262,6 @@ Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
 /// The step of a parameter from call to call; 0 when it is not always the same way.
 int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
                Id<LirNode> parameter) {
-  constexpr int64_t largestStep = int64_t(1) << 32;
   int64_t step = 0;
   for (const TailCall& call : calls) {
     const LirNode& argument =
@@ -355,6 +357,76 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
     return std::ranges::all_of(calls, [&](const TailCall& call) {
       return isBehindEnd[size_t(optimizer.blockPosition[call.block])] != 0;
     });
+  });
+}
+
+/// The least number that the parameter can be in the block when it is never less than `least`: the
+/// tests on the way there say more.
+int64_t leastInBlock(const LirOptimizer& optimizer, const DominatorTree& tree,
+                     Id<LirNode> parameter, int block, int64_t least) {
+  std::vector<int64_t> excluded;
+  for (; block > 0; block = tree.immediate[size_t(block)]) {
+    const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
+    Id<LirBlock> own = optimizer.graph.blocks[size_t(block)];
+    if (before.size() != 1) continue;
+    Id<LirNode> choice = terminatorOf(optimizer, optimizer.graph.blocks[size_t(before[0])],
+                                      LirOpKind::ConditionalBranch);
+    if (!choice) continue;
+    const LirNode& branch = nodeAt(optimizer, choice);
+    const LirNode& compare = nodeAt(optimizer, branch.a);
+    if (compare.kind != LirOpKind::IntCompare || compare.a != parameter ||
+        !isIntConstant(optimizer, compare.b) || branch.target == branch.falseTarget) {
+      continue;
+    }
+    int64_t number = signedConstant(optimizer, compare.b);
+    LirCompareCode code = compareCode(compare);
+    if (branch.target != own) code = negatedCompare(code);
+    if (code == LirCompareCode::NotEqual) excluded.push_back(number);
+    if (code == LirCompareCode::SignedGreaterOrEqual) least = std::max(least, number);
+    if (code == LirCompareCode::SignedGreater && number < INT64_MAX) {
+      least = std::max(least, number + 1);
+    }
+  }
+  while (std::ranges::find(excluded, least) != excluded.end()) least++;
+  return least;
+}
+
+/// Whether a parameter falls from call to call, but never below where the program may begin: then
+/// there is an end.
+bool fallsToEnd(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+  DominatorTree tree = computeDominators(optimizer);
+  auto keepsAbove = [&](const LirNode& parameter, Id<LirNode> id, int64_t least) {
+    for (int block = 0; block < optimizer.graph.size(); block++) {
+      for (Id<LirNode> node : nodesAt(optimizer, block)) {
+        if (calleeFunction(optimizer, node) != optimizer.function) continue;
+        if (!isOwnCall(optimizer, node)) return false;
+        Id<LirNode> passed =
+            lirOperand(optimizer.module, nodeAt(optimizer, node), parameter.immediate);
+        const LirNode& sum = nodeAt(optimizer, passed);
+        bool isSmaller = sum.kind == LirOpKind::Add && sum.a == id &&
+                         isIntConstant(optimizer, sum.b) && signedConstant(optimizer, sum.b) < 0 &&
+                         signedConstant(optimizer, sum.b) >= -largestStep;
+        bool isAbove =
+            passed == id ||
+            (isIntConstant(optimizer, passed) && signedConstant(optimizer, passed) >= least) ||
+            (isSmaller && leastInBlock(optimizer, tree, id, block, least) >=
+                              least - signedConstant(optimizer, sum.b));
+        if (!isAbove) return false;
+      }
+    }
+    return true;
+  };
+  const std::vector<ParameterFacts>& facts = optimizer.facts[optimizer.function].parameters;
+  const std::vector<Id<LirNode>>& first = nodesOf(optimizer, currentBlocks(optimizer)[0]);
+  return std::ranges::any_of(first, [&](Id<LirNode> id) {
+    const LirNode& parameter = nodeAt(optimizer, id);
+    if (parameter.kind != LirOpKind::Parameter || parameter.type != LirValueType::Int64 ||
+        size_t(parameter.immediate) >= facts.size() || stepOf(optimizer, calls, id) >= 0) {
+      return false;
+    }
+    int64_t least = facts[size_t(parameter.immediate)].least;
+    return least >= 0 &&
+           (keepsAbove(parameter, id, least) || (least > 0 && keepsAbove(parameter, id, 0)));
   });
 }
 
@@ -483,7 +555,7 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
   if (calls.empty()) return changed;
 
-  bool isEndless = !endsSurely(optimizer, calls);
+  bool isEndless = !endsSurely(optimizer, calls) && !fallsToEnd(optimizer, calls);
   StepGoal goal;
   if (isEndless) {
     goal = findStepGoal(optimizer, calls);
