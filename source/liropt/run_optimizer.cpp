@@ -254,6 +254,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
                                          optimizer.known.memoryFree, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
+  if (options.rotateLoops) separatePlainTexts(optimizer);
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
