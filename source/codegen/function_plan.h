@@ -71,6 +71,7 @@ struct MachineRules {
   bool jumpsOnFloatEquality = false;  // with two jumps, which only branches have
   bool addsInMemory = false;          // "load, add a constant, store" is one instruction
   bool testsMasks = false;            // so is a compare of "a & constant" with 0
+  bool testsCommonBits = false;       // and of "a & b"
   bool leavesResults = false;         // what has no register may wait in that for results
 
   /// Further instructions that take a value as it comes in the register for results. With these,
@@ -293,7 +294,7 @@ struct IntegerCompare {
   LirCompareCode code = LirCompareCode::Equal;
   Id<LirNode> a{};
   Id<LirNode> b{};
-  bool testsBits = false;  // whether a has a bit of the constant b, instead of the compare
+  bool testsBits = false;  // whether a has a bit of b, instead of the compare
 };
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
 

@@ -563,7 +563,7 @@ bool isClobbered(const std::vector<int>& points, const std::vector<LiveRange>& r
 /// Whether the value had better be in memory than in a register of the caller, for which the
 /// function would need a frame on all ways.
 bool staysOutOfFrame(const AllocationState& state, const Candidate& candidate) {
-  constexpr int64_t frameWeight = 12 * plainWeight;
+  constexpr int64_t frameWeight = 20 * plainWeight;
   return candidate.isEarly && !state.framesAll &&
          state.weightOutOfFrame + candidate.weight <= frameWeight;
 }
@@ -580,10 +580,11 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
   bool canBeScratch = candidate.crossedWeight == 0 || isSpared;
   bool canBeGuarded = !candidate.isFloat && canBeScratch && !candidate.avoidsGuarded;
   // The first value in a callee's register costs the function two accesses to memory.
-  bool isWorthSaving =
-      lists.areSlots || (candidate.weight >= 2 * plainWeight && !staysOutOfFrame(state, candidate));
+  bool isWorthSaving = lists.areSlots || candidate.weight >= 2 * plainWeight;
+  bool avoidsSaved = staysOutOfFrame(state, candidate);
   auto isFree = [&](int number) {
-    if (!isWorthSaving && occupied[size_t(number)].empty() && contains(saved, number)) return false;
+    bool isUsed = !occupied[size_t(number)].empty();
+    if ((avoidsSaved || (!isWorthSaving && !isUsed)) && contains(saved, number)) return false;
     // Results of calls come back in the registers with this number.
     if (number == 0 && candidate.crossedWeight > 0 && !contains(saved, 0)) return false;
     const PlacedRanges& placed = occupied[size_t(number)];

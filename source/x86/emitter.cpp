@@ -215,8 +215,8 @@ void emitTestByteReg(X86Emitter& emitter, int reg) {
   emitRegOperand(emitter, {.bytes = {0x84}, .byteRegister = reg}, reg, reg);
 }
 
-void emitTestMemReg(X86Emitter& emitter, const X86Memory& a, int b) {
-  emitMemOperand(emitter, {.wide = true, .bytes = {0x85}}, b, a);
+void emitTestMemReg(X86Emitter& emitter, const X86Memory& a, int b, bool wide) {
+  emitMemOperand(emitter, {.wide = wide, .bytes = {0x85}}, b, a);
 }
 
 void emitTestImm(X86Emitter& emitter, int reg, int32_t value, bool wide) {

@@ -187,7 +187,7 @@ void emitCompareByte(X86Emitter& emitter, int a, int b);
 void emitCompareByteImm(X86Emitter& emitter, int reg, int8_t value);
 void emitTestRegReg(X86Emitter& emitter, int a, int b, bool wide);
 void emitTestByteReg(X86Emitter& emitter, int reg);
-void emitTestMemReg(X86Emitter& emitter, const X86Memory& a, int b);
+void emitTestMemReg(X86Emitter& emitter, const X86Memory& a, int b, bool wide);
 void emitTestImm(X86Emitter& emitter, int reg, int32_t value, bool wide);
 void emitTestMemImm(X86Emitter& emitter, const X86Memory& memory, int32_t value, int size);
 void emitGroup3(X86Emitter& emitter, X86Group3 operation, int reg, bool wide);

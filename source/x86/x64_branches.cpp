@@ -44,6 +44,23 @@ void selectAbsoluteValue(X64Generator& generator, Id<LirNode> id) {
   storeFloat(generator, id, place);
 }
 
+/// Whether the two have a bit in common. Only one of them may stand in memory.
+void emitTestOfValues(X64Generator& generator, Id<LirNode> a, Id<LirNode> b) {
+  X86Emitter& emitter = generator.emitter;
+  OperandScratch scratch;
+  bool wide = sizeOf(generator.at(a).type) == 8;
+  auto placeOf = [&generator](Id<LirNode> value) { return generator.locations[value].kind; };
+  if (placeOf(a) == LocationKind::Slot && placeOf(b) == LocationKind::Register) std::swap(a, b);
+  int reg = integerIn(generator, a, scratch);
+  if (isLoadedByUser(generator, b)) {
+    emitTestMemReg(emitter, memoryOperand(generator, generator.at(b).a, scratch), reg, wide);
+  } else if (placeOf(b) == LocationKind::Slot) {
+    emitTestMemReg(emitter, frameSlot(generator.locations[b].data), reg, wide);
+  } else {
+    emitTestRegReg(emitter, reg, integerIn(generator, b, scratch), wide);
+  }
+}
+
 }  // namespace
 
 void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
@@ -72,6 +89,10 @@ X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   OperandScratch scratch;
   if (size == 2 && !testsBits) {
     emitCompareOfTwoBytes(generator, ordered);
+    return conditionOf(code);
+  }
+  if (testsBits && generator.at(b).kind != LirOpKind::IntConstant) {
+    emitTestOfValues(generator, a, b);
     return conditionOf(code);
   }
   if (isLoadedByUser(generator, a)) {

@@ -100,8 +100,13 @@ void foldCondition(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, si
   } else if (size >= 4 && isLoad(b)) {
     leaveToUser(plan, b);
   } else if (size >= 4 && isLoad(a) && plan.at(b).kind != LirOpKind::IntConstant) {
-    std::swap(compare.a, compare.b);
-    compare.code = int32_t(mirroredCompare(code));
+    if (testsBits) {
+      LirNode& mask = plan.module.nodes[compare.a];
+      std::swap(mask.a, mask.b);
+    } else {
+      std::swap(compare.a, compare.b);
+      compare.code = int32_t(mirroredCompare(code));
+    }
     leaveToUser(plan, a);
   }
 }

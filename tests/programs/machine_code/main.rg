@@ -125,6 +125,42 @@ Values:
             return self.half(value, times - 1) / 2.0
         return value
 
+    # Pairs with and without bits in common: in registers, in lists, and more than there are registers.
+    common(n=int, numbers=[int], words=[u32]) -> string:
+        a = n
+        b = n << 40
+        c = ~n
+        d = 1
+        e = 2
+        f = 3
+        g = 5
+        h = 7
+        k = 11
+        word = u32(n & 0xffff_ffff)
+        hits = 0
+        for i, number in numbers.indexed():
+            if a & b == 0:
+                d += c
+            if numbers[i] & c != 0:
+                e += a
+            if c & numbers[0] == 0:
+                f += b
+            if word & words[i] == u32(0):
+                g += 1
+            if words[i] & words[0] != u32(0):
+                h += 3
+            k += i if d & e == 0 else f
+            if number & 1 << i + 30 != 0:
+                hits += 1
+            if f & g == 0 or h & k == 0:
+                hits += 10
+            a = a * 5 + number
+            b = b ^ h << 33
+            c = c - k
+            word = word << 1 ^ u32(i)
+        both = a & c
+        return f"{a} {b} {c} {d} {e} {f} {g} {h} {k} {word} {hits} {both == 0} {both}"
+
     masks(n=int, small=u8, middle=i16) -> string:
         text = ""
         if n & 0x80 < 0:
@@ -452,6 +488,8 @@ Main:
         print(digits)
         for n in [0, 0x80, 0x100, 0x1ff, -1]:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
+        for n in [0, 1, 1 << 31, -1]:
+            print(Values().common(n, [1 << 31, 1 << 63, -1, 0, 1 << 32], [u32(1 << 31), 0, 5, u32(1 << 31), 0xffff_ffff]))
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
         wide = float(0xffff_fff0 + length(args))
         print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))
