@@ -105,8 +105,9 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Labels_time_Appended", "rt_string_append", 1, 1},
         // What may be kept leaves the room behind in which it grew.
         {"Labels_time", "rt_string_concat", 1, 1}}},
-      // A function that another one calls in two places, and nobody else, stands there.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}}},
+      // A function that another one calls in two places, and nobody else, stands there. One that
+      // texts come back to asks once whether they are plain.
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.

@@ -12,17 +12,9 @@
 namespace rung {
 namespace {
 
-constexpr int maximumNodes = 2000;  // of a function that gets a copy
+constexpr size_t maximumNodes = 2000;  // of a function that gets a copy
 constexpr std::string_view plainSuffix = ".plain";
 constexpr std::string_view slowSuffix = ".letters";
-
-/// A pointer that a function takes. Row 0 of the list stands for whoever calls from outside.
-struct HandedPointer {
-  Id<LirFunction> function{};
-  int index = 0;
-  bool isText = false;     // the function reads letters of it
-  bool mayChange = false;  // or become known to others
-};
 
 /// A function that leaves its work to one of two others.
 struct Separation {
@@ -32,255 +24,167 @@ struct Separation {
   std::vector<int> texts{};  // the parameters that count
 };
 
-struct TextSearch {
-  LirOptimizer& optimizer;
-  Id<LirFunction> findLetter{};
-  std::vector<HandedPointer> pointers{1};
-  BlockEdges handedTo{1};                     // as which parameters they go on
-  SideColumn<LirFunction, int> firstPointer;  // the row of parameter 0
+/// Where pointers that functions take go on as parameters. Row 0 stands for calls from outside.
+struct PointerFlow {
+  SideColumn<LirFunction, int> firstRow;    // of the parameters of a function; 0: none
+  std::vector<Id<LirFunction>> owners{{}};  // by row
+  BlockEdges handedTo{1};
+  std::vector<bool> isText{false};  // the function reads letters of it
 };
 
-bool isLetterRead(const LirOptimizer& optimizer, Id<LirFunction> findLetter, Id<LirNode> node) {
-  return isTextRead(optimizer, node) ||
-         (findLetter && calleeFunction(optimizer, node) == findLetter);
-}
-
-/// Notes what a call does with a pointer that it gets.
-void noteArgument(TextSearch& search, int row, Id<LirNode> call, size_t index) {
-  LirOptimizer& optimizer = search.optimizer;
-  HandedPointer& pointer = search.pointers[size_t(row)];
-  Id<LirFunction> callee = calleeFunction(optimizer, call);
-  if (index == 0 && isLetterRead(optimizer, search.findLetter, call)) {
-    pointer.isText = true;
-    return;
-  }
-  if (!callee || lirCallSignature(nodeAt(optimizer, call))) {
-    pointer.mayChange = true;
-    return;
-  }
-  if (optimizer.facts[callee].role != ReferenceRole::None) return;
-  ParameterFacts facts = argumentFacts(optimizer, call, index);
-  if (facts.isOnlyRead && !facts.escapes) return;
-  if (search.firstPointer[callee] == 0) {
-    pointer.mayChange = true;
-  } else {
-    search.handedTo[size_t(row)].push_back(search.firstPointer[callee] + int(index));
-  }
-}
-
-/// Whether the node leaves the text behind the address as it is. Counts of references do not
-/// matter.
-bool onlyLooks(const LirOptimizer& optimizer, const LirNode& node, Id<LirNode> address) {
-  switch (node.kind) {
-    case LirOpKind::Load:
-    case LirOpKind::IntCompare: return true;
-    case LirOpKind::Offset: return node.a == address && isIntConstant(optimizer, node.b);
-    case LirOpKind::Store:
-      return node.a != address && !isMarked(node) && splitAddress(optimizer, address).offset == 0;
-    default: return false;
-  }
-}
-
-void noteUses(TextSearch& search, Id<LirFunction> function) {
-  LirOptimizer& optimizer = search.optimizer;
-  setCurrentFunction(optimizer, function);
-  int32_t firstMark = optimizer.lastMark + 1;
-  optimizer.lastMark += int32_t(optimizer.module.functions[function].parameterTypes.size()) + 1;
-  for (Id<LirNode> node : nodesOf(optimizer, currentBlocks(optimizer)[0])) {
-    if (nodeAt(optimizer, node).kind == LirOpKind::Parameter) {
-      optimizer.mark[node] = firstMark + int32_t(nodeAt(optimizer, node).immediate);
-    }
-  }
-  auto rowOf = [&](Id<LirNode> value) {
-    int32_t mark = optimizer.mark[splitAddress(optimizer, value).base];
-    return mark < firstMark ? 0 : search.firstPointer[function] + mark - firstMark;
-  };
-  forEachNode(optimizer, [&](Id<LirNode> id) {
-    const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Call) {
-      std::span<const Id<LirNode>> arguments = lirOperands(optimizer.module, node);
-      for (size_t i = 0; i < arguments.size(); i++) {
-        int row = rowOf(arguments[i]);
-        if (row == 0) continue;
-        if (nodeAt(optimizer, arguments[i]).kind == LirOpKind::Parameter) {
-          noteArgument(search, row, id, i);
-        } else {
-          search.pointers[size_t(row)].mayChange = true;
-        }
-      }
-      return;
-    }
-    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-      int row = rowOf(value);
-      if (row != 0 && !onlyLooks(optimizer, node, value)) {
-        search.pointers[size_t(row)].mayChange = true;
-      }
-    }
-  });
-}
-
-bool mayGetCopy(const LirOptimizer& optimizer, Id<LirFunction> id) {
+bool mayBeSeparated(const LirOptimizer& optimizer, Id<LirFunction> id) {
   const LowIrModule& module = optimizer.module;
   const LirFunction& function = module.functions[id];
   if (function.blocks.empty() || function.text.empty() || function.signature ||
       function.convention != LirCallConvention::Own || isSpecialFunction(module, id)) {
     return false;
   }
-  int nodes = 0;
-  for (Id<LirBlock> block : function.blocks) nodes += int(module.blocks[block].nodes.size());
+  size_t nodes = 0;
+  for (Id<LirBlock> block : function.blocks) nodes += module.blocks[block].nodes.size();
   return nodes <= maximumNodes;
 }
 
-/// Whoever hands a pointer on to where it may change lets it change, too.
-void spreadChanges(TextSearch& search) {
-  BlockEdges givers = reversedEdges(search.handedTo);
-  std::vector<int> work;
-  for (size_t i = 1; i < search.pointers.size(); i++) {
-    if (search.pointers[i].mayChange) work.push_back(int(i));
-  }
-  while (!work.empty()) {
-    int row = work.back();
-    work.pop_back();
-    for (int giver : givers[size_t(row)]) {
-      if (!std::exchange(search.pointers[size_t(giver)].mayChange, true)) work.push_back(giver);
+/// Whether the function does nothing with what is behind the parameter but read it.
+bool onlyReads(const LirOptimizer& optimizer, Id<LirFunction> function, int64_t index) {
+  const std::vector<ParameterFacts>& facts = optimizer.facts[function].parameters;
+  return size_t(index) < facts.size() && facts[size_t(index)].isOnlyRead &&
+         !facts[size_t(index)].escapes;
+}
+
+PointerFlow findPointerFlow(const LirOptimizer& optimizer) {
+  const LowIrModule& module = optimizer.module;
+  PointerFlow flow{.firstRow = {module.functions.size(), 0}};
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (!mayBeSeparated(optimizer, function)) continue;
+    flow.firstRow[function] = int(flow.owners.size());
+    for (size_t i = 0; i < module.functions[function].parameterTypes.size(); i++) {
+      flow.handedTo[0].push_back(int(flow.owners.size()));
+      flow.owners.push_back(function);
     }
   }
+  flow.handedTo.resize(flow.owners.size());
+  flow.isText.resize(flow.owners.size());
+  for (Id<LirFunction> function : module.functions.ids()) {
+    int first = flow.firstRow[function];
+    if (first == 0) continue;
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> call) {
+      Id<LirFunction> callee = calleeFunction(optimizer, call);
+      if (!callee) return;
+      std::span<const Id<LirNode>> arguments = lirOperands(module, module.nodes[call]);
+      for (size_t i = 0; i < arguments.size(); i++) {
+        const LirNode& argument = module.nodes[arguments[i]];
+        if (argument.kind != LirOpKind::Parameter ||
+            !onlyReads(optimizer, function, argument.immediate)) {
+          continue;
+        }
+        int row = first + int(argument.immediate);
+        if (i == 0 && isLetterRead(optimizer, call)) flow.isText[size_t(row)] = true;
+        if (flow.firstRow[callee] != 0)
+          flow.handedTo[size_t(row)].push_back(flow.firstRow[callee] + int(i));
+      }
+    });
+  }
+  return flow;
 }
 
 /// The functions to which texts come back.
-std::vector<Separation> findSeparations(LirOptimizer& optimizer) {
-  const LowIrModule& module = optimizer.module;
-  TextSearch search{.optimizer = optimizer,
-                    .findLetter = findLibraryFunction(module, RuntimeFunction::StringFindChar),
-                    .firstPointer = {module.functions.size(), 0}};
-  for (Id<LirFunction> function : module.functions.ids()) {
-    if (!mayGetCopy(optimizer, function)) continue;
-    search.firstPointer[function] = int(search.pointers.size());
-    for (size_t i = 0; i < module.functions[function].parameterTypes.size(); i++) {
-      search.handedTo[0].push_back(int(search.pointers.size()));
-      search.pointers.push_back({.function = function, .index = int(i)});
-      search.handedTo.emplace_back();
-    }
+std::vector<Separation> findSeparations(const LirOptimizer& optimizer) {
+  PointerFlow flow = findPointerFlow(optimizer);
+  std::vector<std::vector<int>> circles = findCircles(flow.handedTo);
+  for (size_t row = 1; row < flow.handedTo.size(); row++) {
+    if (std::ranges::count(flow.handedTo[row], int(row)) > 0) circles.push_back({int(row)});
   }
-  for (Id<LirFunction> function : module.functions.ids()) {
-    if (search.firstPointer[function] != 0) noteUses(search, function);
-  }
-  spreadChanges(search);
-  std::vector<std::vector<int>> circles = findCircles(search.handedTo);
-  for (size_t i = 1; i < search.handedTo.size(); i++) {
-    if (std::ranges::count(search.handedTo[i], int(i)) > 0) circles.push_back({int(i)});
-  }
-  std::vector<bool> isPlain(search.pointers.size());
+  std::vector<bool> comesBack(flow.owners.size());
   for (const std::vector<int>& circle : circles) {
-    auto isText = [&search](int row) { return search.pointers[size_t(row)].isText; };
-    if (std::ranges::none_of(circle, isText)) continue;
-    for (int row : circle) isPlain[size_t(row)] = !search.pointers[size_t(row)].mayChange;
+    bool isText = std::ranges::any_of(circle, [&](int row) { return flow.isText[size_t(row)]; });
+    for (int row : circle) comesBack[size_t(row)] = comesBack[size_t(row)] || isText;
   }
   std::vector<Separation> separations;
-  for (size_t i = 1; i < isPlain.size(); i++) {
-    if (!isPlain[i]) continue;
-    const HandedPointer& text = search.pointers[i];
-    if (separations.empty() || separations.back().function != text.function) {
-      separations.push_back({.function = text.function});
+  for (size_t row = 1; row < comesBack.size(); row++) {
+    if (!comesBack[row]) continue;
+    Id<LirFunction> function = flow.owners[row];
+    if (separations.empty() || separations.back().function != function) {
+      separations.push_back({.function = function});
     }
-    separations.back().texts.push_back(text.index);
+    separations.back().texts.push_back(int(row) - flow.firstRow[function]);
   }
   return separations;
 }
 
-/// The parameter of the current function.
-Id<LirNode> parameterAt(LirOptimizer& optimizer, int index) {
-  for (Id<LirNode> node : nodesOf(optimizer, currentBlocks(optimizer)[0])) {
-    const LirNode& row = nodeAt(optimizer, node);
-    if (row.kind == LirOpKind::Parameter && row.immediate == index) return node;
+/// The parameters of the current function at these places; none for those that nobody uses.
+std::vector<Id<LirNode>> parametersAt(const LirOptimizer& optimizer,
+                                      const std::vector<int>& indexes) {
+  std::vector<Id<LirNode>> found(indexes.size());
+  for (Id<LirNode> id : optimizer.module.blocks[currentBlocks(optimizer)[0]].nodes) {
+    const LirNode& node = nodeAt(optimizer, id);
+    auto place = std::ranges::find(indexes, node.immediate);
+    if (node.kind == LirOpKind::Parameter && place != indexes.end()) {
+      found[size_t(place - indexes.begin())] = id;
+    }
   }
-  Id<LirNode> added =
-      lirAppendNode(optimizer.module, LirOpKind::Parameter,
-                    optimizer.module.functions[optimizer.function].parameterTypes[size_t(index)]);
-  nodeAt(optimizer, added).immediate = index;
-  growNodeTables(optimizer);
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, currentBlocks(optimizer)[0]);
-  nodes.insert(nodes.begin(), added);
-  return added;
+  return found;
 }
 
-Id<LirNode> readWord(NodeWriter writer, Id<LirNode> text, int64_t offset, LirValueType type) {
+Id<LirNode> readWord(NodeWriter writer, Id<LirNode> text, int64_t offset) {
   Id<LirNode> address =
       writer.write(LirOpKind::Offset, LirValueType::Pointer, text, writer.number(offset));
-  Id<LirNode> word = writer.write(LirOpKind::Load, type, address);
+  Id<LirNode> word = writer.write(LirOpKind::Load, LirValueType::Int64, address);
   nodeAt(writer.optimizer, word).code = 1;  // marked
   return word;
 }
 
-bool isSteadyWord(int64_t offset) {
-  return offset == TextObject::size || offset == TextObject::count || offset == TextObject::data;
-}
-
-/// Reads the letter where it stands, or fails. Returns the block behind it.
-void readPlainLetter(LirOptimizer& optimizer, Id<LirNode> text, Id<LirBlock> block, Id<LirNode> call,
+/// Reads the letter of a plain text where it stands, or makes the call that then surely fails.
+void readPlainLetter(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
                      std::vector<Id<LirBlock>>& added) {
+  Id<LirNode> text = lirOperand(optimizer.module, nodeAt(optimizer, call), 0);
   Id<LirNode> index = lirOperand(optimizer.module, nodeAt(optimizer, call), 1);
   Id<LirBlock> rest = splitAtCall(optimizer, block, call);
-  Id<LirNode> failure = copyNode(optimizer, call);
-  Id<LirBlock> failing = newBlock(
-      optimizer,
-      {failure, lirAppendNode(optimizer.module, LirOpKind::Unreachable, LirValueType::None)});
-  growNodeTables(optimizer);
+  Id<LirBlock> failure = newBlock(
+      optimizer, {copyNode(optimizer, call),
+                  lirAppendNode(optimizer.module, LirOpKind::Unreachable, LirValueType::None)});
   NodeWriter writer{optimizer, &nodesOf(optimizer, block)};
-  writer.choose(LirCompareCode::UnsignedLess, index,
-                readWord(writer, text, TextObject::count, LirValueType::Int64), rest, failing);
+  writer.choose(LirCompareCode::UnsignedLess, index, readWord(writer, text, TextObject::count),
+                rest, failure);
   std::vector<Id<LirNode>> reading;
   writer.nodes = &reading;
-  Id<LirNode> address = writer.write(LirOpKind::Offset, LirValueType::Pointer,
-                                     readWord(writer, text, TextObject::data, LirValueType::Pointer), index);
+  Id<LirNode> address =
+      writer.compute(LirOpKind::Add, readWord(writer, text, TextObject::data), index);
   Id<LirNode> byte = writer.write(LirOpKind::Load, LirValueType::Int8, address);
-  optimizer.replacement[call] =
-      writer.write(LirOpKind::ZeroExtend, nodeAt(optimizer, call).type, byte);
+  Id<LirNode> letter = writer.write(LirOpKind::ZeroExtend, nodeAt(optimizer, call).type, byte);
   std::vector<Id<LirNode>>& behind = nodesOf(optimizer, rest);
   behind.insert(behind.begin(), reading.begin(), reading.end());
+  growNodeTables(optimizer);
+  optimizer.replacement[call] = letter;
   added.push_back(rest);
-  added.push_back(failing);
+  added.push_back(failure);
 }
 
-/// Lets the current function rely on it that these texts are plain.
-void relyOnPlainTexts(LirOptimizer& optimizer, const std::vector<int>& parameters) {
-  Id<LirFunction> findLetter =
-      findLibraryFunction(optimizer.module, RuntimeFunction::StringFindChar);
-  struct PlainText { Id<LirNode> text; };
-  std::vector<PlainText> texts;
- std::vector<Id<LirNode>> reading;
-  for (int index : parameters) {
-    texts.push_back({parameterAt(optimizer, index)});
-  }
-  auto textOf = [&texts](Id<LirNode> value) -> PlainText* {
-    auto found = std::ranges::find(texts, value, &PlainText::text);
-    return found == texts.end() ? nullptr : &*found;
-  };
+/// Lets the current function rely on it that these texts are plain: they have as many letters as
+/// bytes.
+void relyOnPlainTexts(LirOptimizer& optimizer, const std::vector<int>& indexes) {
+  std::vector<Id<LirNode>> texts = parametersAt(optimizer, indexes);
+  auto isPlain = [&texts](Id<LirNode> value) { return std::ranges::count(texts, value) > 0; };
   std::vector<Id<LirBlock>> added;
   for (Id<LirBlock> block : std::vector(currentBlocks(optimizer))) {
     std::vector<Id<LirNode>> reads;
-    for (Id<LirNode> id : std::vector(nodesOf(optimizer, block))) {
+    std::vector<Id<LirNode>> nodes;
+    for (Id<LirNode> id : nodesOf(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
-      if (node.kind == LirOpKind::Load) {
-        SplitAddress address = splitAddress(optimizer, node.a);
-        PlainText* text = textOf(address.base);
-        if (text != nullptr && isSteadyWord(address.offset)) {
-          if (address.offset == TextObject::size) {
-            reading.clear();
-            Id<LirNode> w = readWord({optimizer, &reading}, text->text, TextObject::count, node.type);
-            optimizer.replacement[id] = w;
-            auto& nn = nodesOf(optimizer, block);
-            nn.insert(std::ranges::find(nn, id), reading.begin(), reading.end());
-          }
-        }
-      } else if (isLetterRead(optimizer, findLetter, id) &&
-                 textOf(lirOperand(optimizer.module, node, 0)) != nullptr) {
+      SplitAddress address;
+      if (node.kind == LirOpKind::Load) address = splitAddress(optimizer, node.a);
+      if (address.offset == TextObject::size && isPlain(address.base)) {
+        optimizer.replacement[id] = readWord({optimizer, &nodes}, address.base, TextObject::count);
+        growNodeTables(optimizer);
+        continue;
+      }
+      if (isLetterRead(optimizer, id) && isPlain(lirOperand(optimizer.module, node, 0))) {
         reads.push_back(id);
       }
+      nodes.push_back(id);
     }
+    nodesOf(optimizer, block) = std::move(nodes);
     for (; !reads.empty(); reads.pop_back()) {
-      PlainText* text = textOf(lirOperand(optimizer.module, nodeAt(optimizer, reads.back()), 0));
-      readPlainLetter(optimizer, text->text, block, reads.back(), added);
+      readPlainLetter(optimizer, block, reads.back(), added);
     }
   }
   addBlocks(optimizer, added);
@@ -293,8 +197,7 @@ void relyOnPlainTexts(LirOptimizer& optimizer, const std::vector<int>& parameter
 void callDirectly(LirOptimizer& optimizer, const Separation& own,
                   const Map<Id<LirFunction>, const Separation*>& separations, bool isPlain) {
   const LowIrModule& module = optimizer.module;
-  std::vector<Id<LirNode>> texts;
-  for (int index : own.texts) texts.push_back(parameterAt(optimizer, index));
+  std::vector<Id<LirNode>> texts = parametersAt(optimizer, own.texts);
   forEachNode(optimizer, [&](Id<LirNode> id) {
     LirNode& node = nodeAt(optimizer, id);
     Id<LirFunction> callee = calleeFunction(optimizer, id);
@@ -331,9 +234,8 @@ void choosePlain(LirOptimizer& optimizer, const Separation& separation) {
     Id<LirNode> text = parameters[size_t(index)];
     path.require(LirCompareCode::NotEqual, text,
                  makeIntConstant(optimizer, module.nodes[text].type, 0));
-    Id<LirNode> size = readWord(path, text, TextObject::size, LirValueType::Int64);
-    path.require(LirCompareCode::Equal, size,
-                 readWord(path, text, TextObject::count, LirValueType::Int64));
+    Id<LirNode> size = readWord(path, text, TextObject::size);
+    path.require(LirCompareCode::Equal, size, readWord(path, text, TextObject::count));
   }
   module.currentBlock = path.block;
   callAndReturn(separation.plain);
@@ -372,6 +274,7 @@ void separatePlainTexts(LirOptimizer& optimizer) {
     module.functions[separation.plain].blocks = copyBody(optimizer);
     module.functions[separation.slow].blocks =
         std::exchange(module.functions[separation.function].blocks, {});
+    module.functions[separation.slow].isRare = true;
     separationOf.add(separation.function, &separation);
   }
   for (const Separation& separation : separations) {
@@ -380,19 +283,15 @@ void separatePlainTexts(LirOptimizer& optimizer) {
     setCurrentFunction(optimizer, separation.plain);
     callDirectly(optimizer, separation, separationOf, true);
     relyOnPlainTexts(optimizer, separation.texts);
-    for (Id<LirBlock> block : currentBlocks(optimizer)) {
-      const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-      Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Return);
-      if (end && nodes.size() > 1 && isOwnCall(optimizer, nodes[nodes.size() - 2]))
-        nodeAt(optimizer, end).isSlowPath = true;
-    }
-    runPass(optimizer, "numberValues", numberValues);
-    runPass(optimizer, "removeRedundantLoads", removeRedundantLoads);
-    runPass(optimizer, "numberValues", numberValues);
+    mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches, AfterPass::Simplify);
     runFunctionPasses(optimizer);
   }
-  for (const Separation& separation : separations) choosePlain(optimizer, separation);
+  for (const Separation& separation : separations) {
+    choosePlain(optimizer, separation);
+    // Whatever calls itself endlessly does so through the others, which fill the stack.
+    module.functions[separation.function].text = {};
+  }
 }
 
 }  // namespace rung
