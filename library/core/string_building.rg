@@ -142,6 +142,15 @@ extend Runtime:
             Memory.store_64(place, Machine.text_address(""))
             self.rt_release(text)
 
+    # For a text that has grown and is kept from now on. Gives it back, or a copy that takes less memory.
+    rt_string_fit(text=int) -> string:
+        size = Memory.load_i64(text + TextObject.size)
+        if size >= TextObject.first_capacity - 24 and size <= TextObject.first_capacity:
+            return Machine.text_at(text)
+        fitted = self.counted_part(text, 0, size, Memory.load_i64(text + TextObject.count))
+        self.rt_release(text)
+        return Machine.text_at(fitted)
+
     rt_string_append_int(place=int, value=int):
         self.append_digits(place, value, value < 0)
 

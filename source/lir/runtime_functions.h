@@ -58,6 +58,7 @@ enum class RuntimeFunction : uint16_t {
   StringTruncate,
   StringClear,
   StringRenew,
+  StringFit,
   StringStartsWith,
   StringEndsWith,
   StringParseInt,

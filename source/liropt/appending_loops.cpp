@@ -438,7 +438,7 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
   for (auto [block, call] : calls) {
     int index = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     Id<LirNode> list = argumentOf(optimizer, call, 0);
-    if (pushedBytes(optimizer, call) == 0 || state.entryOf(index) < 0 ||
+    if (index < 0 || pushedBytes(optimizer, call) == 0 || state.entryOf(index) < 0 ||
         state.isInLoop(state.positionOf(list), index)) {
       continue;
     }

@@ -610,7 +610,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   buildBlockGraph(optimizer);
   AppendState state{optimizer, optimizer.module, computeDominators(optimizer), {}};
   state.loops = findLoops(optimizer, state.tree);
-  if (state.loops.empty()) return false;
+  if (state.loops.empty() && !isFinal) return false;
   state.nest = findLoopNest(optimizer, state.loops);
   state.doomed = findDoomedBlocks(optimizer);
   findPrivateSlots(optimizer);
@@ -624,8 +624,8 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (isFinal && loop >= 0 && !state.isInKeptLoop(loop) && !appendsCharacter(optimizer, call) &&
-        (roomy.contains(call) || longer++ < maximumAppends)) {
+    if (!isFinal || state.isInKeptLoop(loop) || appendsCharacter(optimizer, call)) continue;
+    if (roomy.contains(call) || (loop >= 0 && longer++ < maximumAppends)) {
       others.push_back({block, call});
     }
   }
