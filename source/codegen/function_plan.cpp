@@ -34,17 +34,17 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.earlyWays.growTo(plan.module.blocks.size(), {});
   plan.blockOffsets.growTo(plan.module.blocks.size(), -1);
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
-  plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
+  plan.startsQuickRounds.growTo(plan.module.blocks.size(), false);
   plan.branchFixups.clear();
-  bool repeats = std::ranges::count(plan.shape.callsItself, 1) > 0;
+  bool isQuick = std::ranges::count(plan.shape.callsItself, 1) > 0;
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
     plan.earlyWays[block] = {};
     plan.loopDepth[block] = plan.shape.loopDepth[i];
-    plan.isInnermostHeader[block] = plan.shape.isInnermostHeader[i] != 0;
-    repeats |= plan.shape.loopDepth[i] > 0;
+    plan.startsQuickRounds[block] = plan.shape.startsQuickRounds[i] != 0;
+    isQuick |= plan.startsQuickRounds[block];
   }
-  return repeats;
+  return isQuick;
 }
 
 void threadJumps(FunctionPlan& plan) {

@@ -144,7 +144,7 @@ struct FunctionPlan {
   SideColumn<LirBlock, int64_t> blockOffsets{};  // -1: no code yet
   SideColumn<LirBlock, BlockFrame> frames{};
   SideColumn<LirBlock, int32_t> loopDepth{};
-  SideColumn<LirBlock, bool> isInnermostHeader{};
+  SideColumn<LirBlock, bool> startsQuickRounds{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
   Id<LirNode> nextNode{};    // in the current block
@@ -165,8 +165,8 @@ void forEachNode(const FunctionPlan& plan, Visit visit) {
   }
 }
 
-/// Makes room in the columns, orders the blocks and finds the loops. Whether the function runs code
-/// more than once.
+/// Makes room in the columns, orders the blocks and finds the loops. Whether the function repeats
+/// itself so quickly that it counts where its code lies.
 bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
 /// Decides where each value lives and lays out the frame. `parameterPlaces` and the last two fields
 /// of the frame are set before.

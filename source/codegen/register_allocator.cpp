@@ -793,6 +793,25 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
+/// Whether a way through the loop, which has no others inside, calls nothing.
+bool hasRoundWithoutCalls(const LowIrModule& module, Id<LirFunction> function,
+                          const BlockEdges& successors, const NaturalLoop& loop) {
+  const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  Set<int> reached;  // without a call
+  reached.add(loop.header);
+  for (int block : loop.blocks) {
+    if (!reached.contains(block)) continue;
+    bool calls = std::ranges::any_of(module.blocks[blocks[size_t(block)]].nodes,
+                                     [&](Id<LirNode> id) { return isCall(module.nodes[id].kind); });
+    if (calls) continue;
+    for (int successor : successors[size_t(block)]) {
+      if (successor == loop.header) return true;
+      reached.add(successor);
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
@@ -809,7 +828,7 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
   shape.quietDepth.resize(count);
-  shape.isInnermostHeader.resize(count);
+  shape.startsQuickRounds.resize(count);
   BlockEdges predecessors = reversedEdges(shape.successors);
   DominatorTree tree = computeDominators(shape.successors, predecessors);
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
@@ -823,9 +842,11 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;
     }
-    shape.isInnermostHeader[size_t(loop.header)] =
+    bool isInnermost =
         std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
                      [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
+    shape.startsQuickRounds[size_t(loop.header)] =
+        isInnermost && hasRoundWithoutCalls(module, function, shape.successors, loop);
   }
   shape.rarity = findRareBlocks(module, function, shape.successors, shape.loopDepth, tree.order);
   return shape;

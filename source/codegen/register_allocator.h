@@ -91,7 +91,7 @@ struct FunctionShape {
   /// The same without the loops in which the function calls itself: their rounds are not more than
   /// its calls.
   std::vector<int> quietDepth;
-  std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
+  std::vector<uint8_t> startsQuickRounds;  // of a loop without loops inside, some without calls
   std::vector<uint8_t> rarity;             // see `findRareBlocks`
   std::vector<uint8_t> callsItself;        // the function there
 };

@@ -103,6 +103,8 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Main_nested", "slot 96 align", 1, 3},
         // What is only joined or appended is written where it goes.
         {"Labels_time_Appended", "rt_string_append", 1, 1},
+        // Of a long function only one form has the code.
+        {"Labels_formula", "Labels_formula_Appended", 1, 1},
         // What may be kept leaves the room behind in which it grew.
         {"Main_grown", "rt_string_fit", 1, 1}}},
       // A function that another one calls in two places, and nobody else, stands there.

@@ -396,6 +396,7 @@ void appendResults(ReferenceState& state) {
   if (search.forms.empty()) return;
   for (Id<IrFunction> function : search.callers) rewriteCalls(search, function, {});
   for (const auto& form : search.forms) rewriteCalls(search, form.value.function, form.value.place);
+  shareLongBodies(search);
 }
 
 }  // namespace rung

@@ -1,3 +1,5 @@
+#include <algorithm>
+#include <array>
 #include <bit>
 #include <cmath>
 #include <optional>
@@ -9,7 +11,7 @@
 namespace rung {
 namespace {
 
-/// How often products and quotients of floats are used, when the function negates floats.
+/// How often products and quotients of floats are used whose factors may lose a minus.
 using ProductUses = Map<Id<LirNode>, int64_t>;
 
 struct FoldState {
@@ -711,16 +713,32 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
   }
 }
 
+/// Whether a factor was negated in another block, as before a loop. That costs nothing, and sums
+/// that stay alike can be computed in pairs. Asks for the marks of `countProductUses`.
+bool hasOuterNegation(const LirOptimizer& optimizer, Id<LirNode> product) {
+  const LirNode& node = nodeAt(optimizer, product);
+  return std::ranges::any_of(std::array{node.a, node.b}, [&](Id<LirNode> operand) {
+    Id<LirNode> factor = resolveValue(optimizer, operand);
+    return nodeAt(optimizer, factor).kind == LirOpKind::FloatNegate &&
+           optimizer.mark[factor] != optimizer.mark[product];
+  });
+}
+
 ProductUses countProductUses(LirOptimizer& optimizer) {
   bool hasNegation = false;
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    hasNegation |= nodeAt(optimizer, node).kind == LirOpKind::FloatNegate;
-  });
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    optimizer.lastMark++;
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      hasNegation |= nodeAt(optimizer, node).kind == LirOpKind::FloatNegate;
+      optimizer.mark[node] = optimizer.lastMark;
+    }
+  }
   ProductUses uses;
   if (!hasNegation) return uses;
   forEachUse(optimizer, [&](Id<LirNode> used, Id<LirNode>) {
     Id<LirNode> value = resolveValue(optimizer, used);
-    if (isProduct(nodeAt(optimizer, value).kind)) uses[value]++;
+    if (isProduct(nodeAt(optimizer, value).kind) && !hasOuterNegation(optimizer, value))
+      uses[value]++;
   });
   return uses;
 }

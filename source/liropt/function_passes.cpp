@@ -225,6 +225,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
+  if (runPass(optimizer, "leadToKnownStates", leadToKnownStates, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
+    changed = true;
+  }
   changed |= runPass(optimizer, "sinkValues", sinkValues);
   changed |= runPass(optimizer, "computeBehindFirstReturn", computeBehindFirstReturn);
   if (!changed) return;

@@ -287,6 +287,8 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Whether all that the function returns is 0 or 1.
 bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
+/// Leads arms of a loop that say how the next round begins straight there.
+bool leadToKnownStates(LirOptimizer& optimizer);
 
 // --- All of them ---
 

@@ -409,7 +409,7 @@ void emitAllBlocks(Generator& generator) {
   const EarlyReturn& early = generator.earlyReturn;
   auto beginBlock = [&] {
     emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
-    if (!generator.isInnermostHeader[generator.currentBlock]) return;
+    if (!generator.startsQuickRounds[generator.currentBlock]) return;
     if (generator.functionAlignment < loopAlignment) return;
     emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };

@@ -580,6 +580,8 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
+        print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
+        print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -1044,3 +1046,37 @@ Main:
                 most = max((least if least <= x else x), x)
                 rows[j + 1] = 0
         return f"{most} {least} {bits} {rows}"
+
+    # Each arm says where the next round begins: past a loop, by a number above 127, or where it is.
+    states(limit=int, marks=[int]) -> string:
+        state = u8(201)
+        steps = 0
+        found = 0
+        late = false
+        for i in range(length(marks)):
+            mark = marks[i]
+            match state:
+                case 200:
+                    state = u8(203) if mark > limit else u8(201)
+                case 201:
+                    found += i
+                    if mark == 0:
+                        state = u8(204)
+                    elif mark == 1:
+                        state = u8(202)
+                case 202:
+                    for k in range(mark):
+                        found += k
+                        state = u8(200)
+                case 203:
+                    late = not late
+                    state = u8(7)
+                case 204:
+                    if late and mark == limit:
+                        return f"{i} {found} {state}"
+                    state = u8(202)
+                case _:
+                    found *= 2
+                    state = u8(201)
+            steps = steps * 3 + int(state)
+        return f"{steps} {found} {late} {state}"

@@ -30,6 +30,24 @@ Labels:
     nested(depth=int) -> string:
         return "" if depth == 0 else "(" + self.nested(depth - 1) + self.dots(depth) + ")"
 
+    # Long, and it puts its own texts together.
+    formula(number=int) -> string:
+        self.kept += to_text(number % 10)
+        if number < 0:
+            return "-" + self.formula(-number)
+        if number < 5:
+            return self.kept
+        match number % 3:
+            case 0:
+                return "(" + self.formula(number / 3) + " * 3)"
+            case 1:
+                return "[" + self.formula(number / 2) + self.kept + self.formula(number % 7) + "]"
+            case _:
+                text = "<" + self.formula(number / 4)
+                for i in range(number % 4):
+                    text += ", " + self.formula(i)
+                return text + ">"
+
     wrap(text=string) -> string:
         result = text + "<"
         result += self.two(length(text)) + text
@@ -144,4 +162,7 @@ Main:
         words = [line]
         line += words[0] + labels.keep(words[0]) + labels.dots(3)
         print(length(line), words[0] == shared, labels.dots(3) + labels.kept)
+        labels.kept = "k"
+        line = labels.formula(-47)
+        print(line, labels.kept, line == Labels().formula(47))
         print(self.side_by_side())
