@@ -107,8 +107,9 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Labels_formula", "Labels_formula_Appended", 1, 1},
         // What may be kept leaves the room behind in which it grew.
         {"Main_grown", "rt_string_fit", 1, 1}}},
-      // A function that another one calls in two places, and nobody else, stands there.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}}},
+      // A function that another one calls in two places, and nobody else, stands there. One that
+      // texts come back to asks once whether they are plain.
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
