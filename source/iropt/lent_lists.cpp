@@ -18,6 +18,7 @@ constexpr int64_t stepsForNode = 20;  // so that the time grows with the program
 struct ListGroup {
   std::vector<Id<IrLocal>> locals{};
   std::vector<Id<IrNode>> copies{};  // that make the references which the list gets
+  std::vector<Id<IrNode>> pushes{};  // that hand them to the list
   std::vector<Id<IrNode>> releases{};
   bool isReturned = false;
 };
@@ -124,6 +125,7 @@ bool findListGroup(const ReferenceState& state, HolderFlow& flow, Id<IrNode> mak
               return false;
             }
             group.copies.push_back(copy);
+            group.pushes.push_back(id);
             continue;
           }
           return false;
@@ -263,6 +265,7 @@ void lendElementsToLists(ReferenceState& state, HolderFlow& flow) {
     ListGroup group;
     if (!canLendElements(search, maker, group)) continue;
     program.nodes[maker.node].integer = 1;
+    for (Id<IrNode> push : group.pushes) program.nodes[push].integer = 1;
     for (Id<IrNode> copy : group.copies) {
       program.nodes[copy].kind = IrNodeKind::Copy;
       state.nodeMarks[copy].isLoan = true;
