@@ -1,6 +1,5 @@
 #include "liropt/dominators.h"
 #include "liropt/passes.h"
-#include "support/arithmetic.h"
 
 // A loop that goes on by the number in which the last round left it asks for this number again,
 // though each arm has said it. Control goes straight to the next arm, through a copy of what stands
@@ -128,19 +127,10 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   const LirNode last = nodeAt(optimizer, blockTerminator(optimizer, block));
   if (last.kind == LirOpKind::Branch)
     return finish(findWay(search, block, last.target, count, choices, isDecided));
-  bool isBranch = last.kind == LirOpKind::ConditionalBranch && last.target != last.falseTarget;
-  if (!isBranch && last.kind != LirOpKind::Switch) return finish({});
+  if (last.kind != LirOpKind::ConditionalBranch) return finish({});
   if (std::optional<int64_t> number = knownNumber(search, last.a);
       number && !isIntConstant(optimizer, last.a)) {
-    Id<LirBlock> target = last.target;
-    if (last.kind == LirOpKind::Switch) {
-      std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
-      uint64_t entry = truncateUnsigned(uint64_t(*number) - uint64_t(last.immediate),
-                                        bitsOf(nodeAt(optimizer, last.a).type));
-      if (entry < ways.size()) target = ways[size_t(entry)];
-    } else if (*number == 0) {
-      target = last.falseTarget;
-    }
+    Id<LirBlock> target = *number != 0 ? last.target : last.falseTarget;
     std::optional<KnownWay> longer = findWay(search, block, target, count, choices, true);
     if (longer) return finish(longer);
     bool isNextRound =
@@ -150,7 +140,7 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
     return finish(isNextRound ? std::optional(KnownWay{search.blocks, target, count})
                               : std::nullopt);
   }
-  if (isDecided || choices == 0 || last.kind == LirOpKind::Switch) return finish({});
+  if (isDecided || choices == 0) return finish({});
   std::optional<KnownWay> best;
   for (Id<LirBlock> target : {last.target, last.falseTarget}) {
     std::optional<KnownWay> way = findWay(search, block, target, count, choices - 1, false);
@@ -237,13 +227,7 @@ struct TwoDefinitions {
 std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> value,
                                     Id<LirBlock> from, Id<LirBlock> to) {
   const LirNode& last = nodeAt(optimizer, blockTerminator(optimizer, from));
-  if (last.kind == LirOpKind::Switch) {
-    std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
-    if (last.a != value || last.target == to || std::ranges::count(ways, to) != 1) return {};
-    return truncateSigned(last.immediate + (std::ranges::find(ways, to) - ways.begin()),
-                          bitsOf(nodeAt(optimizer, value).type));
-  }
-  if (last.kind != LirOpKind::ConditionalBranch || last.target == last.falseTarget) return {};
+  if (last.kind != LirOpKind::ConditionalBranch) return {};
   bool holds = last.target == to;
   if (last.a == value) {
     if (!holds) return 0;

@@ -588,6 +588,7 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
+        print(self.gathered(6, 5, 0.5))
         print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
         print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
@@ -1067,6 +1068,22 @@ Main:
                 most = max((least if least <= x else x), x)
                 rows[j + 1] = 0
         return f"{most} {least} {bits} {rows}"
+
+    # Between the calls some of what they leave alone changes, and some is not read.
+    gathered(depth=int, a=int, weight=float) -> int:
+        if depth <= 0:
+            return a + int(weight)
+        b = a * 2 + depth
+        c = a ^ depth
+        share = weight * 0.75
+        first = self.gathered(depth - 1, b, share)
+        second = self.gathered(depth - 2, c, share + 1.0)
+        c += second & 15
+        share += 0.5
+        third = self.gathered(depth - 3, c, share)
+        while c > 50:
+            c -= self.gathered(depth - 4, b, weight) & 7 | 8
+        return first + second * 3 + third * 5 + a + b * 7 + c * 11 + int(share * 16.0)
 
     # Each arm says where the next round begins: past a loop, by a number above 127, or where it is.
     states(limit=int, marks=[int]) -> string:
