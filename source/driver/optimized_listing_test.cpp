@@ -109,8 +109,9 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Main_grown", "rt_string_fit", 1, 1}}},
       // A list that begins with several elements gets them without a call for each.
       {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
-      // A function that another one calls in two places, and nobody else, stands there.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}}},
+      // A function that another one calls in two places, and nobody else, stands there. One that
+      // texts come back to asks once whether they are plain.
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.

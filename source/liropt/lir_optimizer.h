@@ -60,6 +60,7 @@ struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAt{};
+  Id<LirFunction> stringFindChar{};
   Id<LirFunction> stringEquals{};
   Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};

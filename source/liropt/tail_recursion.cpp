@@ -6,6 +6,8 @@
 namespace rung {
 namespace {
 
+constexpr int64_t largestStep = int64_t(1) << 32;  // of a parameter, from call to call
+
 /// A block that ends by returning what the function gives for other arguments, perhaps combined
 /// with a further value.
 struct TailCall {
@@ -70,8 +72,8 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool ownGivesFlag)
   constexpr int maximumWays = 16;
   auto givesFlag = [&](Id<LirNode> node) {
     Id<LirFunction> callee = calleeFunction(optimizer, node);
-    return callee && (optimizer.facts[callee].returnsFlag ||
-                      (ownGivesFlag && isOwnCall(optimizer, node)));
+    return callee &&
+           (optimizer.facts[callee].returnsFlag || (ownGivesFlag && isOwnCall(optimizer, node)));
   };
   std::vector<Id<LirNode>> values{value};
   for (size_t i = 0; i < values.size(); i++) {
@@ -259,7 +261,6 @@ Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
 /// The step of a parameter from call to call; 0 when it is not always the same way.
 int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
                Id<LirNode> parameter) {
-  constexpr int64_t largestStep = int64_t(1) << 32;
   int64_t step = 0;
   for (const TailCall& call : calls) {
     const LirNode& argument =
@@ -277,15 +278,62 @@ int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls
   return step;
 }
 
-/// Whether nobody but the function itself could change the length of a list or a text meanwhile.
-bool keepsLengths(LirOptimizer& optimizer) {
-  bool keeps = true;
+/// Whether each of the calls passes the parameter on as it is.
+bool isPassedOn(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
+                Id<LirNode> parameter) {
+  return std::ranges::all_of(calls, [&](const TailCall& call) {
+    return lirOperand(optimizer.module, nodeAt(optimizer, call.call),
+                      nodeAt(optimizer, parameter).immediate) == parameter;
+  });
+}
+
+/// Whether the value is always greater than the parameter: numbers above 0 have come to it, perhaps
+/// in loops.
+bool isAhead(const LirOptimizer& optimizer, Id<LirNode> value, Id<LirNode> parameter) {
+  constexpr size_t maximumValues = 32;
+  struct Way {
+    Id<LirNode> value{};
+    bool hasGrown = false;
+    bool operator==(const Way&) const = default;
+  };
+  std::vector<Way> ways{{value}};
+  for (size_t i = 0; i < ways.size(); i++) {
+    if (ways.size() > maximumValues) return false;
+    auto follow = [&ways](const Way& next) {
+      if (std::ranges::find(ways, next) == ways.end()) ways.push_back(next);
+    };
+    const Way way = ways[i];
+    if (way.value == parameter && way.hasGrown) continue;
+    const LirNode& node = nodeAt(optimizer, way.value);
+    auto [base, added] = splitSum(optimizer, way.value);
+    if (node.kind == LirOpKind::Phi) {
+      for (Id<LirNode> incoming : lirOperands(optimizer.module, node)) {
+        follow({incoming, way.hasGrown});
+      }
+    } else if (base != way.value && added > 0 && added <= largestStep) {
+      follow({base, true});
+    } else {
+      return false;
+    }
+  }
+  return true;
+}
+
+/// Whether the function may append to texts and lists where they are.
+bool writesHeaders(LirOptimizer& optimizer) {
+  bool writes = false;
   forEachNode(optimizer, [&](Id<LirNode> id) {
     const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Store) {
-      keeps &= !isMarked(node);
-      return;
-    }
+    writes |= node.kind == LirOpKind::Store && isMarked(node);
+  });
+  return writes;
+}
+
+/// Whether nobody but the function itself could change the length of a list or a text meanwhile.
+bool keepsLengths(LirOptimizer& optimizer) {
+  bool keeps = !writesHeaders(optimizer);
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    if (nodeAt(optimizer, id).kind == LirOpKind::Store) return;
     Id<LirFunction> callee = calleeFunction(optimizer, id);
     bool isHarmless = callee && (callee == optimizer.function || optimizer.facts[callee].noReturn ||
                                  isTextRead(optimizer, id));
@@ -325,13 +373,24 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
   const BlockGraph& graph = optimizer.graph;
   DominatorTree tree = computeDominators(optimizer);
   bool lengthsStay = keepsLengths(optimizer);
+  bool textsStay = !writesHeaders(optimizer);
+  // The value of a parameter: nobody else changes it.
+  auto isSteadyText = [&](Id<LirNode> text) {
+    return textsStay && nodeAt(optimizer, text).kind == LirOpKind::Parameter &&
+           isPassedOn(optimizer, calls, text);
+  };
   auto endsAt = [&](Id<LirNode> parameter, int64_t step, int block) {
     const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
-    bool readsText = std::ranges::any_of(nodes, [&](Id<LirNode> node) {
-      return isTextRead(optimizer, node) &&
-             lirOperand(optimizer.module, nodeAt(optimizer, node), 1) == parameter;
+    // Behind the end of a text, reading fails.
+    bool readsText = std::ranges::any_of(nodes, [&](Id<LirNode> id) {
+      if (!isTextRead(optimizer, id)) return false;
+      const LirNode& read = nodeAt(optimizer, id);
+      auto [base, distance] = splitSum(optimizer, lirOperand(optimizer.module, read, 1));
+      bool isBehind = base == parameter && distance >= 0 && distance <= largestStep &&
+                      (distance == 0 || step > 0);
+      return isBehind && (lengthsStay || isSteadyText(lirOperand(optimizer.module, read, 0)));
     });
-    if (readsText) return lengthsStay;
+    if (readsText) return true;
     const std::vector<int>& before = graph.predecessors[size_t(block)];
     if (before.size() != 1) return false;
     Id<LirNode> choice =
@@ -346,6 +405,13 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
     const LirNode& node = nodeAt(optimizer, parameter);
     if (node.kind != LirOpKind::Parameter || node.type != LirValueType::Int64) return false;
     int64_t step = stepOf(optimizer, calls, parameter);
+    bool isGrowing =
+        step > 0 || std::ranges::all_of(calls, [&](const TailCall& call) {
+          return isAhead(optimizer,
+                         lirOperand(optimizer.module, nodeAt(optimizer, call.call), node.immediate),
+                         parameter);
+        });
+    if (isGrowing) step = 1;
     if (step == 0) return false;
     std::vector<uint8_t> isBehindEnd(graph.blocks.size());
     for (int block : tree.order) {
@@ -364,15 +430,6 @@ struct StepGoal {
   int64_t step = 0;
   Id<LirNode> goal{};  // none: nothing is known
 };
-
-/// Whether each of the calls passes the parameter on as it is.
-bool isPassedOn(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
-                Id<LirNode> parameter) {
-  return std::ranges::all_of(calls, [&](const TailCall& call) {
-    return lirOperand(optimizer.module, nodeAt(optimizer, call.call),
-                      nodeAt(optimizer, parameter).immediate) == parameter;
-  });
-}
 
 /// For functions that ask whether a parameter has come to a number. It may begin behind that.
 StepGoal findStepGoal(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
@@ -454,10 +511,6 @@ void stopAtGoal(LoopBuilder& loop, const std::vector<TailCall>& calls,
   for (size_t i = 0; i < calls.size(); i++) {
     requireForRound(loop, calls[i].block, code, mapped(loop.phiOfParameter, goal.parameter), end,
                     copies[i]);
-    for (Id<LirNode> node : nodesOf(optimizer, copies[i])) {
-      if (isCall(nodeAt(optimizer, node).kind)) nodeAt(optimizer, node).isSlowPath = true;
-    }
-    nodeAt(optimizer, nodesOf(optimizer, copies[i]).back()).isSlowPath = true;
   }
 }
 
@@ -524,6 +577,12 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   }
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.header);
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
+  for (Id<LirBlock> copy : copies) {
+    for (Id<LirNode> node : nodesOf(optimizer, copy)) {
+      bool isEnd = isTerminator(nodeAt(optimizer, node).kind);
+      nodeAt(optimizer, node).isSlowPath = isEnd || isCall(nodeAt(optimizer, node).kind);
+    }
+  }
   if (optimizer.countsRounds) {
     countRounds(loop, calls, copies);
   } else if (goal.goal) {

@@ -496,6 +496,19 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }
+    case Op::StringAppendPart:
+      if (node.integer != 1) {
+        return run(Run::StringAppendPart, {value(0), value(1), integer(2), integer(3)});
+      }
+      branchOn(module,
+               lirIntCompare(module, LirCompareCode::UnsignedLess, integer(2),
+                             lirRawLoad(module, LirValueType::Int64,
+                                        lirAddOffset(module, value(1), TextObject::count))),
+               [&] {
+                 run(Run::StringAppendChar,
+                     {value(0), call(Run::StringAt, {value(1), integer(2), location()})});
+               });
+      return {};
     case Op::ListCopy: return call(Run::ListCopy, {value(0)});
     case Op::MapCopy: return call(Run::MapCopy, {value(0)});
     case Op::StringUtf16: return call(Run::StringUtf16, {value(0), descriptor(TypeKind::U16)});
