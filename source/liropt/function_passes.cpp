@@ -118,6 +118,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   if (currentBlocks(optimizer).size() > maximumFinishedBlocks) return;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
+  changed |= runPass(optimizer, "fillNewLists", fillNewLists, simplify);
   if (runPass(
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {

@@ -278,6 +278,8 @@ bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Whether the current function calls itself there.
 bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Stores the first elements of new lists without a call for each.
+bool fillNewLists(LirOptimizer& optimizer);
 /// Pushes to a list behind a choice when all its ways end with that.
 bool joinPushesOfArms(LirOptimizer& optimizer);
 /// Lets loops append short texts and list elements without a call while the buffer has room. Where
