@@ -77,18 +77,25 @@ void foldAddresses(FunctionPlan& plan) {
   }
 }
 
+/// Whether a compare can find out if the operands have a bit in common.
+bool canTestBits(const FunctionPlan& plan, const LirNode& mask) {
+  if (isImmediate(plan, mask.b)) return true;
+  return plan.machine.testsCommonBits && sizeOf(mask.type) >= 4 &&
+         plan.at(mask.a).kind != LirOpKind::IntConstant &&
+         plan.at(mask.b).kind != LirOpKind::IntConstant;
+}
+
 /// Lets the compare test the bits of a mask itself.
 void foldMask(FunctionPlan& plan, const LirNode& compare) {
   bool isEquality = isIntegerEquality(compareCode(compare));
   const LirNode& zero = plan.at(compare.b);
   const LirNode& mask = plan.at(compare.a);
   if (!isEquality || zero.kind != LirOpKind::IntConstant || zero.immediate != 0 ||
-      mask.kind != LirOpKind::And || plan.uses[compare.a].count != 1 ||
-      !isImmediate(plan, mask.b)) {
+      mask.kind != LirOpKind::And || plan.uses[compare.a].count != 1 || !canTestBits(plan, mask)) {
     return;
   }
   plan.locations[compare.a] = {};
-  plan.allocator.ties[compare.a] = {mask.a, {}};
+  plan.allocator.ties[compare.a] = {mask.a, isImmediate(plan, mask.b) ? Id<LirNode>{} : mask.b};
 }
 
 bool takesCondition(const LirNode& node) {

@@ -939,25 +939,17 @@ Id<LirBlock> splitLoop(CheckedLoop& loop) {
 }  // namespace
 
 bool checkRangesBeforeLoops(LirOptimizer& optimizer) {
-  Set<Id<LirBlock>> seen;  // headers
-  return changeLoops(optimizer, maximumLoops, [&] {
-    joinLoopEntries(optimizer);
-    DominatorTree tree = computeDominators(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, tree);
-    LoopNest nest = findLoopNest(optimizer, loops);
-    for (size_t i = 0; i < loops.size(); i++) {
-      const NaturalLoop& natural = loops[i];
-      if (!seen.add(optimizer.graph.blocks[size_t(natural.header)]) || nest.hasInner[i] ||
-          natural.blocks.size() > maximumBlocks) {
-        continue;
-      }
-      CheckedLoop loop{.optimizer = optimizer, .natural = natural, .tree = tree};
-      if (!findEntry(loop) || !findCounter(loop) || !findTests(loop)) continue;
-      seen.add(splitLoop(loop));
-      return true;
-    }
-    return false;
-  });
+  Set<Id<LirBlock>> copies;  // headers
+  return changeInnermostLoops(
+      optimizer, maximumLoops, [&](const FunctionLoops& all, int innermost) {
+        const NaturalLoop& natural = all.loops[size_t(innermost)];
+        if (natural.blocks.size() > maximumBlocks) return false;
+        CheckedLoop loop{.optimizer = optimizer, .natural = natural, .tree = all.tree};
+        if (copies.contains(loop.blockAt(natural.header))) return false;
+        if (!findEntry(loop) || !findCounter(loop) || !findTests(loop)) return false;
+        copies.add(splitLoop(loop));
+        return true;
+      });
 }
 
 }  // namespace rung

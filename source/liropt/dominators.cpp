@@ -176,6 +176,24 @@ LoopNest findLoopNest(const LirOptimizer& optimizer, const std::vector<NaturalLo
   return nest;
 }
 
+bool changeInnermostLoops(LirOptimizer& optimizer, int maximumChanges,
+                          const std::function<bool(const FunctionLoops&, int loop)>& changeLoop) {
+  Set<Id<LirBlock>> seen;  // headers
+  return changeLoops(optimizer, maximumChanges, [&] {
+    joinLoopEntries(optimizer);
+    FunctionLoops all{.tree = computeDominators(optimizer)};
+    all.loops = findLoops(optimizer, all.tree);
+    all.nest = findLoopNest(optimizer, all.loops);
+    for (size_t i = 0; i < all.loops.size(); i++) {
+      Id<LirBlock> header = optimizer.graph.blocks[size_t(all.loops[i].header)];
+      bool isRare = nodeAt(optimizer, blockTerminator(optimizer, header)).isSlowPath;
+      if (all.nest.hasInner[i] || isRare || !seen.add(header)) continue;
+      if (changeLoop(all, int(i))) return true;
+    }
+    return false;
+  });
+}
+
 std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   std::vector<uint8_t> doomed(graph.blocks.size());

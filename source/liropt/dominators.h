@@ -75,6 +75,18 @@ struct LoopNest {
 
 LoopNest findLoopNest(const LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops);
 
+/// The loops of the current function while none of them changes.
+struct FunctionLoops {
+  DominatorTree tree;
+  std::vector<NaturalLoop> loops;
+  LoopNest nest;
+};
+
+/// Calls `changeLoop` for each loop that has no inner one and is no slow path, by its position.
+/// Like `changeLoops` otherwise: it starts over after each change, and shows no loop twice.
+bool changeInnermostLoops(LirOptimizer& optimizer, int maximumChanges,
+                          const std::function<bool(const FunctionLoops&, int loop)>& changeLoop);
+
 /// Marks the blocks from which every path ends at a place that is never left.
 std::vector<uint8_t> findDoomedBlocks(const LirOptimizer& optimizer);
 

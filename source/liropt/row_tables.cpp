@@ -156,8 +156,8 @@ std::optional<LoopRange> findInnerRange(const RowLoop& loop, const NaturalLoop& 
 }
 
 /// The largest loop around the inner one in which its rows stay the same.
-std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<NaturalLoop>& loops,
-                                   const LoopNest& nest, int inner, std::vector<RowReads> reads) {
+std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const FunctionLoops& all, int innermost,
+                                   std::vector<RowReads> reads) {
   findReads(optimizer, reads);
   auto changing = std::ranges::find_if(reads, &RowReads::changes);
   if (changing == reads.end()) return {};
@@ -166,22 +166,22 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
                 [&](const RowReads& row) { return placeOf(optimizer, row.row).rows != rows; });
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   int found = -1;
-  for (int loop = inner; loop >= 0; loop = nest.parent[size_t(loop)]) {
-    const NaturalLoop& natural = loops[size_t(loop)];
+  for (int loop = innermost; loop >= 0; loop = all.nest.parent[size_t(loop)]) {
+    const NaturalLoop& natural = all.loops[size_t(loop)];
     if (natural.blocks.size() > maximumBlocks || !runsThrough(optimizer, natural, doomed)) break;
     markNodes(optimizer, natural);
     if (optimizer.mark[rows] == optimizer.lastMark || !staySame(optimizer, natural, reads)) break;
     found = loop;
   }
   if (found < 0) return {};
-  std::optional<LoopWays> ways = findLoopWays(optimizer, loops[size_t(found)]);
+  std::optional<LoopWays> ways = findLoopWays(optimizer, all.loops[size_t(found)]);
   if (!ways) return {};
   RowLoop loop{.optimizer = optimizer,
-               .natural = loops[size_t(found)],
+               .natural = all.loops[size_t(found)],
                .ways = *ways,
                .rows = rows,
                .reads = std::move(reads),
-               .isNest = found != inner};
+               .isNest = found != innermost};
   markNodes(optimizer, loop.natural);
   auto isInside = [&](Id<LirNode> load) {
     return !load || optimizer.mark[load] == optimizer.lastMark;
@@ -195,7 +195,7 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const std::vector<Na
   std::optional<LoopRange> range = findLoopRange(optimizer, loop.natural, *ways);
   if (!range) return {};
   loop.range = *range;
-  if (loop.isNest) loop.innerRange = findInnerRange(loop, loops[size_t(inner)]);
+  if (loop.isNest) loop.innerRange = findInnerRange(loop, all.loops[size_t(innermost)]);
   return loop;
 }
 
@@ -258,8 +258,8 @@ Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> tabl
   return length;
 }
 
-/// Gives the loop a copy that finds its rows in a table. Returns the header of the copy.
-Id<LirBlock> splitLoop(RowLoop& loop) {
+/// Gives the loop a copy that finds its rows in a table.
+void splitLoop(RowLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
   const BlockGraph& graph = optimizer.graph;
   Id<LirBlock> header = graph.blocks[size_t(loop.natural.header)];
@@ -308,7 +308,6 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
   placeNewConstants(optimizer);
   growNodeTables(optimizer);
   applyReplacements(optimizer);
-  return copiedHeader;
 }
 
 }  // namespace
@@ -316,26 +315,17 @@ Id<LirBlock> splitLoop(RowLoop& loop) {
 bool tabulateRows(LirOptimizer& optimizer) {
   // Each call of a recursion would need room for a table.
   if (countOwnCalls(optimizer) > 0 || optimizer.facts[optimizer.function].isInCircle) return false;
-  Set<Id<LirBlock>> seen;  // headers
   int searches = 0;
-  return changeLoops(optimizer, maximumLoops, [&] {
-    joinLoopEntries(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
-    LoopNest nest = findLoopNest(optimizer, loops);
-    for (size_t i = 0; i < loops.size(); i++) {
-      Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
-      bool isRare = nodeAt(optimizer, blockTerminator(optimizer, header)).isSlowPath;
-      if (!seen.add(header) || nest.hasInner[i] || isRare) continue;
-      std::vector<RowReads> rows = findRows(optimizer, loops[i]);
-      if (rows.empty()) continue;
-      if (searches++ == maximumSearches) return false;
-      std::optional<RowLoop> loop = findRowLoop(optimizer, loops, nest, int(i), std::move(rows));
-      if (!loop) continue;
-      splitLoop(*loop);
-      return true;
-    }
-    return false;
-  });
+  return changeInnermostLoops(
+      optimizer, maximumLoops, [&](const FunctionLoops& all, int innermost) {
+        if (searches == maximumSearches) return false;
+        std::vector<RowReads> rows = findRows(optimizer, all.loops[size_t(innermost)]);
+        if (rows.empty()) return false;
+        searches++;
+        std::optional<RowLoop> loop = findRowLoop(optimizer, all, innermost, std::move(rows));
+        if (loop) splitLoop(*loop);
+        return loop.has_value();
+      });
 }
 
 }  // namespace rung

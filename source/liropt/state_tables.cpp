@@ -417,40 +417,41 @@ void countReads(LirOptimizer& optimizer, const ReadCounter& counter, Id<LirBlock
   growNodeTables(optimizer);
 }
 
+/// Splits the loop, and first the one around it where that reads the same element.
+void splitLoops(LirOptimizer& optimizer, TableLoop& loop, std::optional<TableLoop>& around) {
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loop.natural.header)];
+  Id<LirNode> element = loop.reads[0].element;
+  Id<LirBlock> entry = around ? around->entry : loop.entry;
+  ReadCounter counter{.reads = newSlot(optimizer, 8, 8), .left = newSlot(optimizer, 8, 8)};
+  insertAtEntry(optimizer, std::vector{counter.reads, counter.left});
+  if (around) {
+    splitLoop(*around, counter, LirCompareCode::SignedLessOrEqual);
+    splitAgain(optimizer, counter, header, element);
+  } else {
+    splitLoop(loop, counter, LirCompareCode::Equal);
+  }
+  countReads(optimizer, counter, entry, element);
+}
+
 }  // namespace
 
 bool flattenStateTables(LirOptimizer& optimizer) {
   if (!optimizer.known.flattenRows || !optimizer.known.memoryFree) return false;
-  Set<Id<LirBlock>> seen;  // headers
-  bool changed = changeLoops(optimizer, maximumLoops, [&] {
-    joinLoopEntries(optimizer);
-    findPrivateSlots(optimizer);
-    std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
-    LoopNest nest = findLoopNest(optimizer, loops);
-    for (size_t i = 0; i < loops.size(); i++) {
-      Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[i].header)];
-      bool isRare = nodeAt(optimizer, blockTerminator(optimizer, header)).isSlowPath;
-      if (!seen.add(header) || nest.hasInner[i] || isRare) continue;
-      std::optional<TableLoop> loop = findTableLoop(optimizer, loops[i]);
-      if (!loop) continue;
-      Id<LirNode> element = loop->reads[0].element;
-      int parent = nest.parent[i];
-      std::optional<TableLoop> around =
-          parent >= 0 ? findTableLoop(optimizer, loops[size_t(parent)], element) : std::nullopt;
-      ReadCounter counter{.reads = newSlot(optimizer, 8, 8), .left = newSlot(optimizer, 8, 8)};
-      insertAtEntry(optimizer, std::vector{counter.reads, counter.left});
-      Id<LirBlock> entry = (around ? around : loop)->entry;
-      if (around) {
-        splitLoop(*around, counter, LirCompareCode::SignedLessOrEqual);
-        splitAgain(optimizer, counter, header, element);
-      } else {
-        splitLoop(*loop, counter, LirCompareCode::Equal);
-      }
-      countReads(optimizer, counter, entry, element);
-      return true;
-    }
-    return false;
-  });
+  findPrivateSlots(optimizer);
+  bool changed =
+      changeInnermostLoops(optimizer, maximumLoops, [&](const FunctionLoops& all, int innermost) {
+        const NaturalLoop& natural = all.loops[size_t(innermost)];
+        std::optional<TableLoop> loop = findTableLoop(optimizer, natural);
+        if (!loop) return false;
+        int parent = all.nest.parent[size_t(innermost)];
+        Id<LirNode> element = loop->reads[0].element;
+        std::optional<TableLoop> around =
+            parent >= 0 ? findTableLoop(optimizer, all.loops[size_t(parent)], element)
+                        : std::nullopt;
+        splitLoops(optimizer, *loop, around);
+        findPrivateSlots(optimizer);
+        return true;
+      });
   if (!changed) return false;
   buildBlockGraph(optimizer);
   removeUnreachableBlocks(optimizer);

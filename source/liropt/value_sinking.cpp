@@ -63,7 +63,7 @@ void moveUses(SinkState& state, Id<LirNode> id, int from, int to) {
 }
 
 /// The blocks on the ways from one to another that it dominates, without the two. Nothing when
-/// there are too many.
+/// there are too many, or when control can come back to the second one past the first.
 std::optional<std::vector<int>> blocksBetween(const SinkState& state, int from, int to) {
   std::vector<int> path;
   std::vector<int> work{to};
@@ -71,10 +71,8 @@ std::optional<std::vector<int>> blocksBetween(const SinkState& state, int from, 
     int block = work.back();
     work.pop_back();
     for (int before : state.optimizer.graph.predecessors[size_t(block)]) {
-      if (before == from || before == to ||
-          std::find(path.begin(), path.end(), before) != path.end()) {
-        continue;
-      }
+      if (before == to) return {};
+      if (before == from || std::find(path.begin(), path.end(), before) != path.end()) continue;
       if (path.size() == maximumPath) return {};
       path.push_back(before);
       work.push_back(before);

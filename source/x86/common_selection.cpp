@@ -26,7 +26,7 @@ void emitFrameAllocation(X86Emitter& emitter, int32_t size, int scratch) {
     emitMovImm(emitter, scratch, size / pageSize);
     int64_t loop = emitter.position();
     emitAluImm(emitter, X86Alu::Subtract, rsp, pageSize, wide);
-    emitTestMemReg(emitter, {.base = rsp}, rax);
+    emitTestMemReg(emitter, {.base = rsp}, rax, true);
     emitAluImm(emitter, X86Alu::Subtract, scratch, 1, wide);
     patchRel32(emitter, emitJccRel32(emitter, X86Condition::NotEqual), loop);
     size %= pageSize;
@@ -47,7 +47,7 @@ void emitOverflowingFunction(X86Emitter& emitter, const LowIrModule& module,
     emitCallRel32(emitter, module.functions[report].symbol);
   } else {
     // Runs into the page below the stack, as other functions do.
-    emitTestMemReg(emitter, {.base = rsp}, rax);
+    emitTestMemReg(emitter, {.base = rsp}, rax, true);
     patchRel32(emitter, emitJmpRel32(emitter), loop);
   }
   emitTrap(emitter);

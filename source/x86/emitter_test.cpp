@@ -240,7 +240,7 @@ std::vector<MemoryForm> memoryForms() {
       {"imul %aq,QWORD PTR %m", [](auto& e, int a, auto& m) { emitImulRegMem(e, a, m); }},
       {"cmovle %aq,QWORD PTR %m",
        [](auto& e, int a, auto& m) { emitCmovccMem(e, X86Condition::LessOrEqual, a, m); }},
-      {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemReg(e, m, a); }},
+      {"test QWORD PTR %m,%aq", [](auto& e, int a, auto& m) { emitTestMemReg(e, m, a, true); }},
       {"test BYTE PTR %m,0x10", [](auto& e, int, auto& m) { emitTestMemImm(e, m, 16, 1); }},
       {"test DWORD PTR %m,0x10", [](auto& e, int, auto& m) { emitTestMemImm(e, m, 16, 4); }},
       {"neg QWORD PTR %m", [](auto& e, int, auto& m) { emitGroup3Mem(e, X86Group3::Negate, m); }},

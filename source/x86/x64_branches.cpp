@@ -19,6 +19,18 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
 }
 
+/// How a number that was just computed compares with 0, unless the flags leave that open: the sum
+/// may have been too large for its sign.
+std::optional<X86Condition> conditionOfFlags(LirCompareCode code) {
+  switch (code) {
+    case LirCompareCode::Equal:
+    case LirCompareCode::NotEqual: return conditionOf(code);
+    case LirCompareCode::SignedLess: return X86Condition::Sign;
+    case LirCompareCode::SignedGreaterOrEqual: return opposite(X86Condition::Sign);
+    default: return {};
+  }
+}
+
 void selectAbsoluteInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   Id<LirNode> number = generator.at(id).c;
@@ -44,6 +56,23 @@ void selectAbsoluteValue(X64Generator& generator, Id<LirNode> id) {
   storeFloat(generator, id, place);
 }
 
+/// Whether the two have a bit in common. Only one of them may stand in memory.
+void emitTestOfValues(X64Generator& generator, Id<LirNode> a, Id<LirNode> b) {
+  X86Emitter& emitter = generator.emitter;
+  OperandScratch scratch;
+  bool wide = sizeOf(generator.at(a).type) == 8;
+  auto placeOf = [&generator](Id<LirNode> value) { return generator.locations[value].kind; };
+  if (placeOf(a) == LocationKind::Slot && placeOf(b) == LocationKind::Register) std::swap(a, b);
+  int reg = integerIn(generator, a, scratch);
+  if (isLoadedByUser(generator, b)) {
+    emitTestMemReg(emitter, memoryOperand(generator, generator.at(b).a, scratch), reg, wide);
+  } else if (placeOf(b) == LocationKind::Slot) {
+    emitTestMemReg(emitter, frameSlot(generator.locations[b].data), reg, wide);
+  } else {
+    emitTestRegReg(emitter, reg, integerIn(generator, b, scratch), wide);
+  }
+}
+
 }  // namespace
 
 void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode> value, bool wide,
@@ -66,12 +95,17 @@ void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode
 
 X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
   X86Emitter& emitter = generator.emitter;
+  if (testsUpdate(generator, compare)) return conditionOf(compareCode(compare));
   IntegerCompare ordered = orderedCompare(generator, compare);
   auto [code, a, b, testsBits] = ordered;
   int size = sizeOf(generator.at(a).type);
   OperandScratch scratch;
   if (size == 2 && !testsBits) {
     emitCompareOfTwoBytes(generator, ordered);
+    return conditionOf(code);
+  }
+  if (testsBits && generator.at(b).kind != LirOpKind::IntConstant) {
+    emitTestOfValues(generator, a, b);
     return conditionOf(code);
   }
   if (isLoadedByUser(generator, a)) {
@@ -93,6 +127,9 @@ X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   } else if (size == 1) {
     emitCompareByte(emitter, reg, integerIn(generator, b, scratch));
   } else if (isConstant && generator.at(b).immediate == 0) {
+    if (isFlagged(emitter, reg, size == 8)) {
+      if (std::optional<X86Condition> condition = conditionOfFlags(code)) return *condition;
+    }
     emitTestRegReg(emitter, reg, reg, size == 8);
   } else {
     emitAluValue(generator, X86Alu::Compare, reg, b, size == 8, scratch);

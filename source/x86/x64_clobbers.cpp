@@ -45,7 +45,7 @@ int countForSecond(const FunctionPlan& plan, Id<LirNode> value) {
 }
 
 uint32_t compareClobbers(const FunctionPlan& plan, const LirNode& compare) {
-  if (compare.kind != LirOpKind::IntCompare) return 0;
+  if (compare.kind != LirOpKind::IntCompare || testsUpdate(plan, compare)) return 0;
   IntegerCompare ordered = orderedCompare(plan, compare);
   if (isLoadedByUser(plan, ordered.a)) {
     return takenBits(countForAddress(plan, plan.at(ordered.a).a));
@@ -53,7 +53,7 @@ uint32_t compareClobbers(const FunctionPlan& plan, const LirNode& compare) {
   int count = countForValue(plan, ordered.a);
   int size = sizeOf(plan.at(ordered.a).type);
   bool isConstant = plan.at(ordered.b).kind == LirOpKind::IntConstant;
-  if (ordered.testsBits) return takenBits(count);
+  if (ordered.testsBits && isConstant) return takenBits(count);
   if (size == 2) return takenBits(isConstant ? 1 : 2);
   if (size == 1) return takenBits(count + (isConstant ? 0 : countForValue(plan, ordered.b)));
   return takenBits(count + countForSecond(plan, ordered.b));

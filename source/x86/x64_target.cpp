@@ -52,6 +52,7 @@ const MachineRules x64Rules{
     .jumpsOnFloatEquality = true,
     .addsInMemory = true,
     .testsMasks = true,
+    .testsCommonBits = true,
     .leavesResults = true,
     .argumentRegisters = x64ArgumentRegisters,
     .homeBytes = 32,

@@ -125,6 +125,42 @@ Values:
             return self.half(value, times - 1) / 2.0
         return value
 
+    # Pairs with and without bits in common: in registers, in lists, and more than there are registers.
+    common(n=int, numbers=[int], words=[u32]) -> string:
+        a = n
+        b = n << 40
+        c = ~n
+        d = 1
+        e = 2
+        f = 3
+        g = 5
+        h = 7
+        k = 11
+        word = u32(n & 0xffff_ffff)
+        hits = 0
+        for i, number in numbers.indexed():
+            if a & b == 0:
+                d += c
+            if numbers[i] & c != 0:
+                e += a
+            if c & numbers[0] == 0:
+                f += b
+            if word & words[i] == u32(0):
+                g += 1
+            if words[i] & words[0] != u32(0):
+                h += 3
+            k += i if d & e == 0 else f
+            if number & 1 << i + 30 != 0:
+                hits += 1
+            if f & g == 0 or h & k == 0:
+                hits += 10
+            a = a * 5 + number
+            b = b ^ h << 33
+            c = c - k
+            word = word << 1 ^ u32(i)
+        both = a & c
+        return f"{a} {b} {c} {d} {e} {f} {g} {h} {k} {word} {hits} {both == 0} {both}"
+
     masks(n=int, small=u8, middle=i16) -> string:
         text = ""
         if n & 0x80 < 0:
@@ -418,6 +454,42 @@ Crowd:
             s = s * 31 + value
         return s * 100 + length(xs)
 
+# How results compare with 0, also those that wrapped around.
+Results:
+    left = 3
+    small = u8(254)
+
+    sum(a=int, b=int) -> string:
+        less = "less" if a + b < 0 else "-"
+        least = "least" if a - b >= 0 else "-"
+        if a + b <= 0:
+            less += " or none"
+        if a - b > 0:
+            least += " or more"
+        return less + " " + least
+
+    short(a=i32, b=i32) -> int:
+        found = 0
+        if a + b < 0:
+            found += 1
+        if a * 2 == 0:
+            found += 2
+        if a >> 3 != 0:
+            found += 4
+        if (a & b) > 0:
+            found += 8
+        return found
+
+    # The last one of each is told apart from the others.
+    take() -> string:
+        self.left -= 1
+        if self.left == 0:
+            return "last"
+        self.small += 1
+        if self.small != 0:
+            return "more"
+        return "around"
+
 Main:
     on = true
     counted = 0
@@ -452,6 +524,8 @@ Main:
         print(digits)
         for n in [0, 0x80, 0x100, 0x1ff, -1]:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
+        for n in [0, 1, 1 << 31, -1]:
+            print(Values().common(n, [1 << 31, 1 << 63, -1, 0, 1 << 32], [u32(1 << 31), 0, 5, u32(1 << 31), 0xffff_ffff]))
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
         wide = float(0xffff_fff0 + length(args))
         print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))
@@ -488,6 +562,10 @@ Main:
             sum += u32(reader.short(i) & 0xffff) + u32(reader.wide(i) & 0xffffffff) + u32(reader.long(i) >> 32)
         print(sum, reader.little(3), reader.big(3), reader.short(5), reader.long(7), reader.wide(30))
         print(reader.gap(2), reader.twice(3), reader.changed(4), reader.changed_before(4), reader.little(36), reader.big(35))
+        results = Results()
+        for pair in [(9223372036854775807, 1), (-9223372036854775807 - 1, 1), (5, -5), (-4, -4), (0, 0)]:
+            print(results.sum(pair[0], pair[1]), results.short(i32(pair[0]), i32(pair[1])))
+        print(results.short(i32(2147483647), i32(1)), results.take(), results.take(), results.take(), results.take())
         for size in range(3, 6):
             given = [int]
             for i in range(size):
