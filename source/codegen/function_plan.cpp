@@ -157,4 +157,13 @@ IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare) 
   return {compareCode(compare), compare.a, compare.b};
 }
 
+bool addsNumbers(const LirNode& node) {
+  return node.kind == LirOpKind::Add || node.kind == LirOpKind::Subtract;
+}
+
+bool testsUpdate(const FunctionPlan& plan, const LirNode& compare) {
+  return compare.kind == LirOpKind::IntCompare && addsNumbers(plan.at(compare.a)) &&
+         plan.locations[compare.a].kind == LocationKind::None;
+}
+
 }  // namespace rung

@@ -133,18 +133,6 @@ struct AllocationState {
   }
 };
 
-/// Calls `use` with every value that the node reads, those behind folded operands included.
-template <typename Use>
-void forEachRead(const RegisterAllocator& allocator, const LirNode& node, const Use& use) {
-  auto visit = [&allocator, &use](Id<LirNode> value, const auto& self) -> void {
-    use(value);
-    for (Id<LirNode> tied : allocator.ties[value]) {
-      if (tied) self(tied, self);
-    }
-  };
-  for (Id<LirNode> value : lirUsedValues(allocator.module, node)) visit(value, visit);
-}
-
 template <typename Use>
 void forEachCandidateRead(AllocationState& state, const LirNode& node, const Use& use) {
   forEachRead(state.allocator, node, [&state, &use](Id<LirNode> value) {
@@ -461,7 +449,7 @@ bool joinRanges(std::vector<LiveRange>& a, std::vector<LiveRange>& b) {
 /// Whether one of the values is computed before the function makes its frame and the other one
 /// lives across calls behind that: a register of the caller is good for this one alone.
 bool changesFrame(const Candidate& a, const Candidate& b) {
-  return a.isEarly != b.isEarly && std::max(a.crossedWeight, b.crossedWeight) >= plainWeight;
+  return a.isEarly != b.isEarly && a.crossedWeight + b.crossedWeight > 0;
 }
 
 /// Joins phis with the values that come in, so that no move is needed on the way. Constants do not
@@ -735,8 +723,10 @@ void noteKeptRegisters(AllocationState& state) {
     }
     for (const LiveRange& range : candidate.ranges) {
       for (const CallPoint& call : callsIn(state, range)) {
-        RegisterSets& kept = state.allocator.keptAcrossCalls[call.node];
-        (candidate.isFloat ? kept.floats : kept.integers) |= uint32_t(1) << candidate.result;
+        KeptRegisters& kept = state.allocator.keptAcrossCalls[call.node];
+        (candidate.isFloat ? kept.saved.floats : kept.saved.integers) |= uint32_t(1)
+                                                                         << candidate.result;
+        kept.restored = kept.saved;
       }
     }
   }
@@ -843,8 +833,8 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
       shape.quietDepth[size_t(block)] += isQuiet;
     }
     bool isInnermost =
-        std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
-                     [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
+        isQuiet && std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
+                                [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
     shape.startsQuickRounds[size_t(loop.header)] =
         isInnermost && hasRoundWithoutCalls(module, function, shape.successors, loop);
   }

@@ -120,6 +120,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {LibraryAvailable, {.text = "op69"}},
     {StringNextPart, {.text = "string_next_part", .neverReleases = true}},
     {StringAppendInt, {.text = "string_append_int", .changes = Place}},
+    {StringAppendPart, {.text = "string_append_part", .changes = Place}},
     {ListCopy, {.text = "list_copy", .source = Contents, .worksOnList = true}},
     {MapCopy, {.text = "map_copy", .source = Contents}},
     {ChannelNew, {.text = "channel_new"}},

@@ -96,9 +96,11 @@ enum class BuiltinOperation : uint8_t {
   // string, string, &int position -> string (owned): the part that begins at that byte. The
   // position moves on to the next part, behind the last one to -1.
   StringNextPart,
-  StringAppendInt,  // &string, integer or character
-  ListCopy,         // list -> list (owned)
-  MapCopy,          // map -> map (owned)
+  StringAppendInt,   // &string, integer or character
+  StringAppendPart,  // &string, string, int, int: what `StringSlice` would give, which is one
+                     // character or nothing when `integer` is 1; the optimiser makes it
+  ListCopy,          // list -> list (owned)
+  MapCopy,           // map -> map (owned)
   // Channels and tasks.
   ChannelNew,         // capacity -> channel (owned)
   ChannelLength,      // channel -> int

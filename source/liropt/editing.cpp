@@ -399,6 +399,14 @@ BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> bl
   return known;
 }
 
+std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer) {
+  const std::vector<Id<LirBlock>>& body = currentBlocks(optimizer);
+  BlockCopies copy = copyBlocks(optimizer, body);
+  std::vector<Id<LirBlock>> copies;
+  for (Id<LirBlock> block : body) copies.push_back(*copy.blocks.find(block));
+  return copies;
+}
+
 Id<LirBlock> splitAtCall(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
   // Blocks with many calls are split from their end.

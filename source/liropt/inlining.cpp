@@ -364,15 +364,6 @@ Map<Id<LirNode>, CallSum> findCallSums(LirOptimizer& optimizer, const Set<Id<Lir
   return sums;
 }
 
-/// The blocks of the current function once more, belonging to none.
-std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer) {
-  const std::vector<Id<LirBlock>>& body = currentBlocks(optimizer);
-  BlockCopies copy = copyBlocks(optimizer, body);
-  std::vector<Id<LirBlock>> copies;
-  for (Id<LirBlock> block : body) copies.push_back(*copy.blocks.find(block));
-  return copies;
-}
-
 /// Copies the first test of the callee in front of the call, which is then often skipped.
 void hoistCallGuard(LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
                     Id<LirFunction> callee, AddedParts& parts) {

@@ -305,6 +305,11 @@ bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> id) {
   return optimizer.known.stringAt && calleeFunction(optimizer, id) == optimizer.known.stringAt;
 }
 
+bool isLetterRead(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee && (callee == optimizer.known.stringAt || callee == optimizer.known.stringFindChar);
+}
+
 bool numberValues(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   ValueTable table;

@@ -408,6 +408,7 @@ void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const EarlyReturn& early = generator.earlyReturn;
   auto beginBlock = [&] {
+    forgetFlags(emitter);
     emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
     if (!generator.startsQuickRounds[generator.currentBlock]) return;
     if (generator.functionAlignment < loopAlignment) return;

@@ -74,6 +74,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   planFrame(generator);
   generator.onlySavesRegisters = !needsStackCheck(generator) && onlySavesRegisters(generator);
   placeFrame(generator, !needsStackCheck(generator));
+  if (!generator.onlySavesRegisters) shareKeptRegisters(generator);
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();

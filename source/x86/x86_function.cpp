@@ -65,6 +65,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   narrowIntegers(generator);
   planFrame(generator);
   placeFrame(generator, false);
+  shareKeptRegisters(generator);
   threadJumps(generator);
   generator.neededBytes = neededBytes(generator);
   generator.epilogue = -1;
