@@ -107,7 +107,9 @@ extend Runtime:
     rt_list_reserve(list=int, capacity=int):
         old = Memory.load_i64(list + ListObject.capacity)
         if capacity > old:
-            self.set_capacity(list, max(capacity if capacity <= 0x1000000 else 64, old * 2))
+            # Another one often follows the loop.
+            wanted = capacity + 1 if capacity > 4 and capacity < 128 else capacity if capacity <= 0x1000000 else 64
+            self.set_capacity(list, max(wanted, old * 2))
 
     # A loop that has gone from row to row so many times, by what stands in them, asks for a copy of all rows. These
     # stand in elements of the list of this size, so far behind the start of each. The loop ends the block that it

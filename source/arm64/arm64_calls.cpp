@@ -90,9 +90,10 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
     emitFrameAllocation(emitter, extraStackBytes(generator, node));
   }
   bool isJump = canReturnByJump(generator, id) && stackBytesOf(places) == 0;
+  KeptRegisters kept = generator.allocator.keptAcrossCalls.valueOr(id, {});
   if (!isJump) {
     enterCallFrame(generator);
-    forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+    forEachKeptRegister(generator, kept.saved, [&](int reg, int32_t place, bool isFloat) {
       isFloat ? emitFloatStore(emitter, reg, frameMemory(generator, place), 8)
               : emitStore(emitter, reg, frameMemory(generator, place), 8);
     });
@@ -134,7 +135,7 @@ void selectCall(Arm64Generator& generator, Id<LirNode> id) {
   if (arguments.size() < operands.size()) {
     storeResultPieces(generator, *signature, operands.back());
   }
-  forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+  forEachKeptRegister(generator, kept.restored, [&](int reg, int32_t place, bool isFloat) {
     isFloat ? emitFloatLoad(emitter, reg, frameMemory(generator, place), 8)
             : emitLoad(emitter, reg, frameMemory(generator, place), 8);
   });

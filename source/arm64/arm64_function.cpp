@@ -191,6 +191,7 @@ void generateFunction(Arm64Generator& generator, Id<LirFunction> id) {
       function.convention);
   planFrame(generator);
   planArm64Frame(generator);
+  shareKeptRegisters(generator);
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.epilogue = -1;

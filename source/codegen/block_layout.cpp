@@ -167,7 +167,7 @@ FunctionShape reordered(const FunctionShape& shape, const std::vector<int>& orde
     result.successors.push_back(std::move(successors));
     result.loopDepth.push_back(shape.loopDepth[size_t(block)]);
     result.quietDepth.push_back(shape.quietDepth[size_t(block)]);
-    result.isInnermostHeader.push_back(shape.isInnermostHeader[size_t(block)]);
+    result.startsQuickRounds.push_back(shape.startsQuickRounds[size_t(block)]);
     result.rarity.push_back(shape.rarity[size_t(block)]);
     result.callsItself.push_back(shape.callsItself[size_t(block)]);
   }

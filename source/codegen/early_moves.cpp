@@ -144,6 +144,7 @@ bool canMoveEarly(const FunctionPlan& plan, int block, int way) {
   const RegisterSets& needed = plan.allocator.neededAtStart[size_t(ways[ways[0] == way ? 1 : 0])];
   Id<LirNode> branch = plan.module.blocks[plan.blocks()[size_t(block)]].nodes.back();
   Id<LirNode> condition = plan.at(branch).a;
+  if (testsUpdate(plan, plan.at(condition))) return false;
   uint32_t destroyed = plan.allocator.clobbers[branch].registers;
   auto isFree = [&](const PhiPlace& place) {
     if (place.location.kind != LocationKind::Register) return false;

@@ -157,8 +157,8 @@ int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t
 int32_t placeKeptRegisters(FunctionPlan& plan, int32_t end) {
   RegisterSets kept;
   for (const auto& entry : plan.allocator.keptAcrossCalls) {
-    kept.integers |= entry.value.integers;
-    kept.floats |= entry.value.floats;
+    kept.integers |= entry.value.saved.integers;
+    kept.floats |= entry.value.saved.floats;
   }
   auto place = [&end](std::vector<SavedRegister>& places, uint32_t registers) {
     for (; registers != 0; registers &= registers - 1) {

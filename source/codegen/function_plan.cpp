@@ -34,17 +34,17 @@ bool beginFunction(FunctionPlan& plan, Id<LirFunction> function) {
   plan.earlyWays.growTo(plan.module.blocks.size(), {});
   plan.blockOffsets.growTo(plan.module.blocks.size(), -1);
   plan.loopDepth.growTo(plan.module.blocks.size(), 0);
-  plan.isInnermostHeader.growTo(plan.module.blocks.size(), false);
+  plan.startsQuickRounds.growTo(plan.module.blocks.size(), false);
   plan.branchFixups.clear();
-  bool repeats = std::ranges::count(plan.shape.callsItself, 1) > 0;
+  bool isQuick = std::ranges::count(plan.shape.callsItself, 1) > 0;
   for (size_t i = 0; i < plan.blocks().size(); i++) {
     Id<LirBlock> block = plan.blocks()[i];
     plan.earlyWays[block] = {};
     plan.loopDepth[block] = plan.shape.loopDepth[i];
-    plan.isInnermostHeader[block] = plan.shape.isInnermostHeader[i] != 0;
-    repeats |= plan.shape.loopDepth[i] > 0;
+    plan.startsQuickRounds[block] = plan.shape.startsQuickRounds[i] != 0;
+    isQuick |= plan.startsQuickRounds[block];
   }
-  return repeats;
+  return isQuick;
 }
 
 void threadJumps(FunctionPlan& plan) {
@@ -155,6 +155,15 @@ IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare) 
       a.kind == LirOpKind::IntConstant && plan.at(compare.b).kind != LirOpKind::IntConstant;
   if (isMirrored) return {mirroredCompare(compareCode(compare)), compare.b, compare.a};
   return {compareCode(compare), compare.a, compare.b};
+}
+
+bool addsNumbers(const LirNode& node) {
+  return node.kind == LirOpKind::Add || node.kind == LirOpKind::Subtract;
+}
+
+bool testsUpdate(const FunctionPlan& plan, const LirNode& compare) {
+  return compare.kind == LirOpKind::IntCompare && addsNumbers(plan.at(compare.a)) &&
+         plan.locations[compare.a].kind == LocationKind::None;
 }
 
 }  // namespace rung

@@ -144,7 +144,7 @@ struct FunctionPlan {
   SideColumn<LirBlock, int64_t> blockOffsets{};  // -1: no code yet
   SideColumn<LirBlock, BlockFrame> frames{};
   SideColumn<LirBlock, int32_t> loopDepth{};
-  SideColumn<LirBlock, bool> isInnermostHeader{};
+  SideColumn<LirBlock, bool> startsQuickRounds{};
   Id<LirBlock> currentBlock{};
   Id<LirBlock> nextBlock{};  // that follows in the code
   Id<LirNode> nextNode{};    // in the current block
@@ -165,8 +165,8 @@ void forEachNode(const FunctionPlan& plan, Visit visit) {
   }
 }
 
-/// Makes room in the columns, orders the blocks and finds the loops. Whether the function runs code
-/// more than once.
+/// Makes room in the columns, orders the blocks and finds the loops. Whether the function repeats
+/// itself so quickly that it counts where its code lies.
 bool beginFunction(FunctionPlan& plan, Id<LirFunction> function);
 /// Decides where each value lives and lays out the frame. `parameterPlaces` and the last two fields
 /// of the frame are set before.
@@ -297,6 +297,10 @@ struct IntegerCompare {
   bool testsBits = false;  // whether a has a bit of b, instead of the compare
 };
 IntegerCompare orderedCompare(const FunctionPlan& plan, const LirNode& compare);
+/// Whether the node is an integer sum or difference.
+bool addsNumbers(const LirNode& node);
+/// Whether the compare takes the flags that a change of memory right before its branch leaves.
+bool testsUpdate(const FunctionPlan& plan, const LirNode& compare);
 
 /// Which way of a conditional branch gets the jump. The other one may follow in the code.
 struct BranchOrder {
@@ -331,17 +335,18 @@ bool changesStackForCalls(const FunctionPlan& plan);
 /// Bytes that the arguments of a call of outside code need on the system's stack besides those that
 /// the change to it leaves free.
 int32_t extraStackBytes(const FunctionPlan& plan, const LirNode& call);
-/// Calls `move` with each register that the function keeps across the call, its displacement, and
-/// whether it is one for floats.
+/// Keeps registers in the frame from one call to the next where nothing changes or reads them in
+/// between. All calls find the same frame.
+void shareKeptRegisters(FunctionPlan& plan);
+/// Calls `move` with each of these kept registers, its displacement, and whether it is one for
+/// floats.
 template <typename Move>
-void forEachKeptRegister(const FunctionPlan& plan, Id<LirNode> call, Move move) {
-  const RegisterSets* kept = plan.allocator.keptAcrossCalls.find(call);
-  if (kept == nullptr) return;
+void forEachKeptRegister(const FunctionPlan& plan, const RegisterSets& kept, Move move) {
   for (SavedRegister saved : plan.frame.keptIntegers) {
-    if (kept->integers >> saved.number & 1) move(saved.number, saved.displacement, false);
+    if (kept.integers >> saved.number & 1) move(saved.number, saved.displacement, false);
   }
   for (SavedRegister saved : plan.frame.keptFloats) {
-    if (kept->floats >> saved.number & 1) move(saved.number, saved.displacement, true);
+    if (kept.floats >> saved.number & 1) move(saved.number, saved.displacement, true);
   }
 }
 /// Records where a call returns to: here.

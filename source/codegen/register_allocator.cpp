@@ -134,18 +134,6 @@ struct AllocationState {
   }
 };
 
-/// Calls `use` with every value that the node reads, those behind folded operands included.
-template <typename Use>
-void forEachRead(const RegisterAllocator& allocator, const LirNode& node, const Use& use) {
-  auto visit = [&allocator, &use](Id<LirNode> value, const auto& self) -> void {
-    use(value);
-    for (Id<LirNode> tied : allocator.ties[value]) {
-      if (tied) self(tied, self);
-    }
-  };
-  for (Id<LirNode> value : lirUsedValues(allocator.module, node)) visit(value, visit);
-}
-
 template <typename Use>
 void forEachCandidateRead(AllocationState& state, const LirNode& node, const Use& use) {
   forEachRead(state.allocator, node, [&state, &use](Id<LirNode> value) {
@@ -467,7 +455,7 @@ bool joinRanges(std::vector<LiveRange>& a, std::vector<LiveRange>& b) {
 /// Whether one of the values is computed before the function makes its frame and the other one
 /// lives across calls behind that: a register of the caller is good for this one alone.
 bool changesFrame(const Candidate& a, const Candidate& b) {
-  return a.isEarly != b.isEarly && std::max(a.crossedWeight, b.crossedWeight) >= plainWeight;
+  return a.isEarly != b.isEarly && a.crossedWeight + b.crossedWeight > 0;
 }
 
 /// Joins phis with the values that come in, so that no move is needed on the way. Constants do not
@@ -744,8 +732,10 @@ void noteKeptRegisters(AllocationState& state) {
     }
     for (const LiveRange& range : candidate.ranges) {
       for (const CallPoint& call : callsIn(state, range)) {
-        RegisterSets& kept = state.allocator.keptAcrossCalls[call.node];
-        (candidate.isFloat ? kept.floats : kept.integers) |= uint32_t(1) << candidate.result;
+        KeptRegisters& kept = state.allocator.keptAcrossCalls[call.node];
+        (candidate.isFloat ? kept.saved.floats : kept.saved.integers) |= uint32_t(1)
+                                                                         << candidate.result;
+        kept.restored = kept.saved;
       }
     }
   }
@@ -802,6 +792,25 @@ std::vector<uint8_t> findOwnCalls(const LowIrModule& module, Id<LirFunction> fun
   return found;
 }
 
+/// Whether a way through the loop, which has no others inside, calls nothing.
+bool hasRoundWithoutCalls(const LowIrModule& module, Id<LirFunction> function,
+                          const BlockEdges& successors, const NaturalLoop& loop) {
+  const std::vector<Id<LirBlock>>& blocks = module.functions[function].blocks;
+  Set<int> reached;  // without a call
+  reached.add(loop.header);
+  for (int block : loop.blocks) {
+    if (!reached.contains(block)) continue;
+    bool calls = std::ranges::any_of(module.blocks[blocks[size_t(block)]].nodes,
+                                     [&](Id<LirNode> id) { return isCall(module.nodes[id].kind); });
+    if (calls) continue;
+    for (int successor : successors[size_t(block)]) {
+      if (successor == loop.header) return true;
+      reached.add(successor);
+    }
+  }
+  return false;
+}
+
 }  // namespace
 
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function) {
@@ -818,7 +827,7 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
   size_t count = shape.successors.size();
   shape.loopDepth.resize(count);
   shape.quietDepth.resize(count);
-  shape.isInnermostHeader.resize(count);
+  shape.startsQuickRounds.resize(count);
   BlockEdges predecessors = reversedEdges(shape.successors);
   DominatorTree tree = computeDominators(shape.successors, predecessors);
   std::vector<NaturalLoop> loops = findLoops(tree, shape.successors, predecessors);
@@ -832,9 +841,11 @@ FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function) 
       shape.loopDepth[size_t(block)]++;
       shape.quietDepth[size_t(block)] += isQuiet;
     }
-    shape.isInnermostHeader[size_t(loop.header)] =
-        std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
-                     [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
+    bool isInnermost =
+        isQuiet && std::none_of(loop.blocks.begin() + 1, loop.blocks.end(),
+                                [&isHeader](int block) { return isHeader[size_t(block)] != 0; });
+    shape.startsQuickRounds[size_t(loop.header)] =
+        isInnermost && hasRoundWithoutCalls(module, function, shape.successors, loop);
   }
   shape.rarity = findRareBlocks(module, function, shape.successors, shape.loopDepth, tree.order);
   return shape;

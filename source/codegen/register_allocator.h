@@ -60,6 +60,12 @@ struct RegisterSets {
   uint32_t floats = 0;
 };
 
+/// What a function keeps itself across a call, since the callee destroys it.
+struct KeptRegisters {
+  RegisterSets saved;     // before the call
+  RegisterSets restored;  // behind it
+};
+
 /// Gives the values of a function registers. A back end first fills `ties` and
 /// `preferredRegisters` for them, and `clobbers` for the operations when it has guarded registers.
 struct RegisterAllocator {
@@ -75,11 +81,26 @@ struct RegisterAllocator {
   /// Of each block, as long as what runs without a frame uses no register of the caller. Empty:
   /// there is one everywhere.
   std::vector<BlockFrame> frames{};
-  /// What the function itself has to keep across a call, since the callee destroys it.
-  Map<Id<LirNode>, RegisterSets> keptAcrossCalls{};
+  Map<Id<LirNode>, KeptRegisters> keptAcrossCalls{};
   /// The registers of values that live where a block starts, by the positions of the blocks.
   std::vector<RegisterSets> neededAtStart{};
 };
+
+/// Calls `use` with the value and with those that are read behind it when its users compute it.
+template <typename Use>
+void forEachRead(const RegisterAllocator& allocator, Id<LirNode> value, const Use& use) {
+  use(value);
+  for (Id<LirNode> tied : allocator.ties[value]) {
+    if (tied) forEachRead(allocator, tied, use);
+  }
+}
+/// The same for every value that the node reads.
+template <typename Use>
+void forEachRead(const RegisterAllocator& allocator, const LirNode& node, const Use& use) {
+  for (Id<LirNode> value : lirUsedValues(allocator.module, node)) {
+    forEachRead(allocator, value, use);
+  }
+}
 
 /// Forgets the function before.
 void beginRegisterAllocation(RegisterAllocator& allocator, Id<LirFunction> function);
@@ -91,9 +112,10 @@ struct FunctionShape {
   /// The same without the loops in which the function calls itself: their rounds are not more than
   /// its calls.
   std::vector<int> quietDepth;
-  std::vector<uint8_t> isInnermostHeader;  // of a loop without loops inside
-  std::vector<uint8_t> rarity;             // see `findRareBlocks`
-  std::vector<uint8_t> callsItself;        // the function there
+  /// Of a loop without loops inside, some without calls. The function does not call itself there.
+  std::vector<uint8_t> startsQuickRounds;
+  std::vector<uint8_t> rarity;       // see `findRareBlocks`
+  std::vector<uint8_t> callsItself;  // the function there
 };
 
 FunctionShape analyzeShape(const LowIrModule& module, Id<LirFunction> function);

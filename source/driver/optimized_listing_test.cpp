@@ -103,10 +103,15 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Main_nested", "slot 96 align", 1, 3},
         // What is only joined or appended is written where it goes.
         {"Labels_time_Appended", "rt_string_append", 1, 1},
+        // Of a long function only one form has the code.
+        {"Labels_formula", "Labels_formula_Appended", 1, 1},
         // What may be kept leaves the room behind in which it grew.
-        {"Labels_time", "rt_string_concat", 1, 1}}},
-      // A function that another one calls in two places, and nobody else, stands there.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}}},
+        {"Main_grown", "rt_string_fit", 1, 1}}},
+      // A list that begins with several elements gets them without a call for each.
+      {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
+      // A function that another one calls in two places, and nobody else, stands there. One that
+      // texts come back to asks once whether they are plain.
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
@@ -168,6 +173,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Where something was taken out there is room, and the length stays in a register.
            {"Calculator_run", "rt_list_push", 3, 2},
            {"Calculator_run", "load i64", 46, 17},
+           {"Main_exchanged", "rt_list_push", 1, 0},
+           {"Main_perhaps_exchanged", "rt_list_push", 1, 1},
            // Nobody can guess the way through a heap or a tree.
            {"Main_descend", "select i64", 0, 1},
            {"Main_place_of", "select i64", 0, 1},
@@ -200,6 +207,7 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
+  EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.

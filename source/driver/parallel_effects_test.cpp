@@ -41,7 +41,7 @@ constexpr BuiltinOperation otherOperations[] = {
     BuiltinOperation::ChannelReceive, BuiltinOperation::LoopChunk,
     BuiltinOperation::LoopEndChunk,   BuiltinOperation::LoopGroup,
     BuiltinOperation::LoopEndGroup,   BuiltinOperation::MapRenew,
-    BuiltinOperation::MapAdd,
+    BuiltinOperation::MapAdd,         BuiltinOperation::StringFit,
 };
 
 std::string programOfWays() {

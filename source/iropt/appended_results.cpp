@@ -27,24 +27,6 @@ struct PieceChain {
   Id<IrNode> userOf(const Piece& piece) const { return piece.append ? piece.append : sum; }
 };
 
-/// The node that releases the value, which nothing but this node and the user needs.
-Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user) {
-  const std::vector<Id<IrNode>>& uses = search.usesOf(value);
-  if (uses.size() != 2 || uses[0] == uses[1]) return {};
-  Id<IrNode> release = uses[0] == user ? uses[1] : uses[0];
-  bool fits = (uses[0] == user || uses[1] == user) &&
-              search.node(release).kind == IrNodeKind::Release && search.isBefore(user, release);
-  return fits ? release : Id<IrNode>{};
-}
-
-/// Whether the value is the same at the earlier node as at the later one, in the same block.
-bool isKnownBefore(const TextSearch& search, Id<IrLocal> value, Id<IrNode> earlier,
-                   Id<IrNode> later) {
-  return std::ranges::none_of(search.definitionsOf(value), [&](Id<IrNode> definition) {
-    return search.isBefore(earlier, definition) && search.isBefore(definition, later);
-  });
-}
-
 /// Whether the node makes a text of a number or a character, which can be appended as it is.
 bool isShownDirectly(const TextSearch& search, Id<IrNode> id) {
   if (search.isOperation(id, BuiltinOperation::StringFromChar)) return true;
@@ -178,38 +160,51 @@ void appendRest(CallWriter& writer, const PieceChain& chain, size_t done) {
   writer.changes.removed.add(chain.sum);
 }
 
-/// Whether several parts of the sum come from calls, or one from the function itself: else nothing
-/// is saved.
-bool isWorthGrowing(const CallWriter& writer, const PieceChain& chain) {
-  int calls = 0;
-  for (const Piece& piece : chain.pieces) {
-    Id<IrNode> call = findCall(writer.search, chain, piece);
-    if (!call) continue;
-    calls++;
-    if (writer.search.node(call).target == writer.function.index) return true;
-  }
-  return calls > 1;
+/// Whether nobody has the text any more when the function ends.
+bool endsHere(const TextSearch& search, Id<IrLocal> text, int maximumCopies = 2) {
+  return std::ranges::all_of(search.usesOf(text), [&](Id<IrNode> use) {
+    const IrNode& node = search.node(use);
+    switch (node.kind) {
+      case IrNodeKind::Release:
+      case IrNodeKind::Compare: return true;
+      case IrNodeKind::Copy:
+        return maximumCopies > 0 && endsHere(search, node.destination, maximumCopies - 1);
+      case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
+      case IrNodeKind::Builtin: {
+        if (search.isSum(use) || search.isAppend(use)) return true;
+        const OperationFacts& facts = operationFacts(node.builtin);
+        return facts.takes == 0 && facts.changes == OperationChange::Nothing &&
+               !facts.keepsCounts &&
+               (!node.destination ||
+                !isRefCountedType(search.state.context,
+                                  currentLocalType(search.state, node.destination)));
+      }
+      default: return false;
+    }
+  });
 }
 
-/// What the calls among the parts of a sum make grows in a variable. The sum copies it, so that
-/// texts that are kept have no room to grow.
+/// What the calls among the parts of a sum make grows in a variable. Texts that others may keep
+/// give back the room in which they grew.
 void rewriteSum(CallWriter& writer, Id<IrNode> sum) {
   IrProgram& program = writer.search.state.program;
   PieceChain chain{.sum = sum};
   for (Id<IrLocal> part : irOperands(program, sum)) chain.pieces.push_back({part});
-  if (!isWorthGrowing(writer, chain)) return;
   size_t done = appendCalls(writer, chain);
   if (done == 0) return;
-  std::vector<Id<IrLocal>> parts{chain.variable};
-  for (const Piece& piece : std::span(chain.pieces).subspan(done)) parts.push_back(piece.value);
-  IrNode joined = program.nodes[sum];
-  if (parts.size() == 1) {
-    joined.builtin = BuiltinOperation::StringConcat;
-    parts.push_back(writer.addEmptyText(sum));
+  appendRest(writer, chain, done);
+  Id<IrLocal> result = program.nodes[sum].destination;
+  if (endsHere(writer.search, result)) {
+    writer.add(sum, {.kind = IrNodeKind::Copy, .destination = result}, {chain.variable});
+  } else {
+    writer.add(sum,
+               {.kind = IrNodeKind::Builtin,
+                .builtin = BuiltinOperation::StringFit,
+                .destination = result,
+                .type = stringType},
+               {chain.variable});
   }
-  writer.add(sum, joined, parts);
-  writer.add(sum, {.kind = IrNodeKind::Release}, {chain.variable});
-  writer.changes.removed.add(sum);
+  writer.add(sum, {.kind = IrNodeKind::Default, .destination = chain.variable}, {});
 }
 
 /// Whether the node makes a text of others, of a number or of a character.
@@ -401,6 +396,7 @@ void appendResults(ReferenceState& state) {
   if (search.forms.empty()) return;
   for (Id<IrFunction> function : search.callers) rewriteCalls(search, function, {});
   for (const auto& form : search.forms) rewriteCalls(search, form.value.function, form.value.place);
+  shareLongBodies(search);
 }
 
 }  // namespace rung

@@ -10,6 +10,7 @@ namespace rung {
 namespace {
 
 constexpr size_t maximumNodes = 300;  // of a function that gets a second form
+constexpr size_t maximumCopied = 60;  // of one that stays beside its second form
 
 /// Whether the value of the node can as well be appended piece by piece.
 bool isMade(const TextSearch& search, Id<IrNode> id) {
@@ -260,11 +261,117 @@ void writeForm(TextSearch& search, Id<IrFunction> function, AppendingForm form) 
   }
 }
 
+size_t countNodes(const IrProgram& program, Id<IrFunction> function) {
+  size_t count = 0;
+  for (Id<IrBlock> block : program.functions[function].blocks) {
+    count += program.blocks[block].nodes.size();
+  }
+  return count;
+}
+
+/// The second forms that are called, other than by those that nobody calls.
+Set<Id<IrFunction>> findUsedForms(const TextSearch& search) {
+  const IrProgram& program = search.state.program;
+  Set<Id<IrFunction>> forms;
+  for (const auto& form : search.forms) forms.add(form.value.function);
+  Set<Id<IrFunction>> used;
+  std::vector<Id<IrFunction>> work = search.callers;
+  while (!work.empty()) {
+    Id<IrFunction> caller = work.back();
+    work.pop_back();
+    for (Id<IrBlock> block : program.functions[caller].blocks) {
+      for (Id<IrNode> id : program.blocks[block].nodes) {
+        Id<IrFunction> callee{search.node(id).target};
+        bool isForm = search.node(id).kind == IrNodeKind::Call && forms.contains(callee);
+        if (isForm && used.add(callee)) work.push_back(callee);
+      }
+    }
+  }
+  return used;
+}
+
+bool callsItself(const IrProgram& program, Id<IrFunction> function) {
+  return std::ranges::any_of(program.functions[function].blocks, [&](Id<IrBlock> block) {
+    return std::ranges::any_of(program.blocks[block].nodes, [&](Id<IrNode> id) {
+      const IrNode& node = program.nodes[id];
+      return node.kind == IrNodeKind::Call && node.target == function.index;
+    });
+  });
+}
+
+/// The functions that others call in loops. Blocks stand in the order of the source, so that a loop
+/// ends where control goes back.
+Set<Id<IrFunction>> findRepeated(const IrProgram& program) {
+  Set<Id<IrFunction>> repeated;
+  for (Id<IrFunction> caller : program.functions.ids()) {
+    const IrFunction& function = program.functions[caller];
+    auto loopStart = int32_t(function.blocks.size());
+    for (int32_t position = loopStart; position-- > 0;) {
+      for (int32_t next : irSuccessors(program, function, position)) {
+        if (next <= position) loopStart = std::min(loopStart, next);
+      }
+      if (loopStart > position) continue;
+      for (Id<IrNode> id : program.blocks[function.blocks[size_t(position)]].nodes) {
+        const IrNode& node = program.nodes[id];
+        if (node.kind == IrNodeKind::Call && node.target != caller.index)
+          repeated.add({node.target});
+      }
+    }
+  }
+  return repeated;
+}
+
+/// Lets the function return an empty text to which its second form has appended.
+void callForm(IrProgram& program, Id<IrFunction> function, AppendingForm form, Id<Type> placeType) {
+  IrFunction& row = program.functions[function];
+  SourceLocation location = row.location;
+  row.blocks.clear();
+  row.locals.resize(size_t(row.parameterCount));
+  std::vector<Id<IrLocal>> operands;
+  for (int32_t i = 0; i < row.parameterCount; i++) operands.push_back({i});
+  int32_t block = newIrBlock(program, function);
+  auto add = [&](IrNode node, const std::vector<Id<IrLocal>>& nodeOperands) {
+    node.location = location;
+    Id<IrNode> id = program.nodes.add(node);
+    setIrOperands(program, id, nodeOperands);
+    irBlockNodes(program, function, block).push_back(id);
+  };
+  Id<IrLocal> empty = addIrLocal(program, function, stringType, {});
+  Id<IrLocal> text = addIrLocal(program, function, stringType, {});
+  Id<IrLocal> place = addIrLocal(program, function, placeType, {});
+  add({.kind = IrNodeKind::Constant,
+       .destination = empty,
+       .type = stringType,
+       .string = internIrString(program, Text())},
+      {});
+  add({.kind = IrNodeKind::Copy, .destination = text}, {empty});
+  add({.kind = IrNodeKind::LocalAddress, .destination = place}, {text});
+  operands.push_back(place);
+  add({.kind = IrNodeKind::Call, .target = form.function.index, .type = nothingType}, operands);
+  Id<IrLocal> result = addIrLocal(program, function, stringType, {});
+  add({.kind = IrNodeKind::Copy, .destination = result}, {text});
+  add({.kind = IrNodeKind::Return}, {result});
+}
+
 }  // namespace
 
 void makeAppendingForms(TextSearch& search) {
   declareForms(search);
   for (const auto& form : search.forms) writeForm(search, form.key, form.value);
+}
+
+void shareLongBodies(TextSearch& search) {
+  IrProgram& program = search.state.program;
+  Set<Id<IrFunction>> used = findUsedForms(search);
+  Set<Id<IrFunction>> repeated = findRepeated(program);
+  for (const auto& form : search.forms) {
+    Id<IrFunction> second = form.value.function;
+    // Where the second one calls itself, one text more counts for little.
+    bool isSeldom = !repeated.contains(form.key) || callsItself(program, second);
+    if (used.contains(second) && isSeldom && countNodes(program, form.key) > maximumCopied) {
+      callForm(program, form.key, form.value, placeType(search));
+    }
+  }
 }
 
 }  // namespace rung

@@ -1,6 +1,7 @@
 #include "lir/control_flow.h"
 
 #include <algorithm>
+#include <iterator>
 
 #include "lir/low_ir_builder.h"
 
@@ -145,6 +146,27 @@ std::vector<int> reversePostOrder(const BlockEdges& edges) {
   }
   std::reverse(order.begin(), order.end());
   return order;
+}
+
+std::vector<std::vector<int>> findCircles(const BlockEdges& successors) {
+  BlockEdges predecessors = reversedEdges(successors);
+  std::vector<bool> visited(successors.size());
+  auto visit = [&visited](int block) {
+    bool isNew = !visited[size_t(block)];
+    visited[size_t(block)] = true;
+    return isNew;
+  };
+  std::vector<std::vector<int>> circles;
+  for (int first : reversePostOrder(successors)) {
+    if (!visit(first)) continue;
+    // Whatever leads to it and was not visited before can be reached from it, too.
+    std::vector<int> circle{first};
+    for (size_t i = 0; i < circle.size(); i++) {
+      std::ranges::copy_if(predecessors[size_t(circle[i])], std::back_inserter(circle), visit);
+    }
+    if (circle.size() > 1) circles.push_back(std::move(circle));
+  }
+  return circles;
 }
 
 bool DominatorTree::dominates(int a, int b) const {

@@ -15,6 +15,9 @@ BlockEdges blockSuccessors(const LowIrModule& module, Id<LirFunction> function);
 BlockEdges reversedEdges(const BlockEdges& edges);
 /// The blocks that can be reached from the first one, each before those behind it, but for loops.
 std::vector<int> reversePostOrder(const BlockEdges& successors);
+/// The groups of two and more blocks that can all reach each other, among those that can be reached
+/// from the first one.
+std::vector<std::vector<int>> findCircles(const BlockEdges& successors);
 
 /// Which blocks every path to a block passes. Block 0 is the entry.
 struct DominatorTree {

@@ -67,6 +67,7 @@ constexpr std::string_view equalsPrefix = "rt_equals.";
 constexpr std::string_view elementEqualsPrefix = "rt_element_equals.";
 constexpr std::string_view hashPrefix = "rt_hash.";
 constexpr std::string_view comparePrefix = "rt_compare.";
+constexpr std::string_view beforePrefix = "rt_before.";
 constexpr std::string_view elementOrderPrefix = "rt_element_order.";
 constexpr std::string_view textPrefix = "rt_text.";
 constexpr std::string_view elementTextPrefix = "rt_element_text.";

@@ -26,6 +26,13 @@ bool isConstantRetain(const LirOptimizer& optimizer, const LirNode& store) {
          (isConstant(optimizer, sum.b, 1) && isCount(sum.a));
 }
 
+/// The same for a call that only takes 1 off it.
+bool isConstantRelease(const LirOptimizer& optimizer, Id<LirNode> call) {
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  return callee && optimizer.facts[callee].role == ReferenceRole::Release &&
+         stringConstant(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, call), 0));
+}
+
 /// Replaces phis that get one value from everywhere.
 bool removeTrivialPhis(LirOptimizer& optimizer) {
   bool changed = false;
@@ -94,8 +101,8 @@ bool isNodeRequired(const LirOptimizer& optimizer, Id<LirNode> id) {
     case LirOpKind::Store: return !isConstantRetain(optimizer, node);
     case LirOpKind::Copy:
     case LirOpKind::Fill:
-    case LirOpKind::Call:
     case LirOpKind::CallIndirect: return true;
+    case LirOpKind::Call: return !isConstantRelease(optimizer, id);
     case LirOpKind::Intrinsic: return intrinsicEffect(node) == LirIntrinsicEffect::Acts;
     default: return isTerminator(node.kind);
   }

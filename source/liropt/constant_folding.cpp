@@ -324,6 +324,30 @@ bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// "x - n < x" without a sign, as of an index that counts from the end, only asks whether x is n at
+/// least.
+bool foldIndexFromEnd(FoldState& state, LirNode& compare) {
+  LirCompareCode code = compareCode(compare);
+  const LirNode& a = state.at(compare.a);
+  bool isLess = code == LirCompareCode::UnsignedLess;
+  if ((!isLess && code != LirCompareCode::UnsignedGreaterOrEqual) || a.kind != LirOpKind::Add ||
+      state.resolved(a.a) != compare.b || !isIntConstant(state.optimizer, a.b)) {
+    return false;
+  }
+  int64_t change = signedConstant(state.optimizer, a.b);
+  if (change >= 0 || change == INT64_MIN) return false;
+  LirCompareCode isEnough = LirCompareCode::UnsignedGreaterOrEqual;
+  LirCompareCode isTooFew = LirCompareCode::UnsignedLess;
+  if (change == -1) {
+    isEnough = LirCompareCode::NotEqual;
+    isTooFew = LirCompareCode::Equal;
+  }
+  compare.code = int32_t(isLess ? isEnough : isTooFew);
+  compare.a = compare.b;
+  compare.b = makeIntConstant(state.optimizer, a.type, change == -1 ? 0 : -change);
+  return true;
+}
+
 bool foldIntCompare(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
@@ -353,7 +377,7 @@ bool foldIntCompare(FoldState& state, Id<LirNode> id) {
     makeNodeConstant(state, id, !isNeverBelow && !isNeverAbove);
     return true;
   }
-  if (!isIntConstant(optimizer, node.b)) return false;
+  if (!isIntConstant(optimizer, node.b)) return foldIndexFromEnd(state, node);
   int64_t value = signedConstant(optimizer, node.b);
   bool isRemainder = a.kind == LirOpKind::UnsignedRemainder ||
                      (a.kind == LirOpKind::SignedRemainder && hasNonNegativeDividend(a));
@@ -649,32 +673,48 @@ bool foldBitCast(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// A number in the data that `makeConstantData` has made.
+/// The bytes at the address in data that `makeConstantData` has made; empty for all others.
+std::span<const uint8_t> findConstantBytes(const FoldState& state, Id<LirNode> from, int64_t size) {
+  SplitAddress address = splitAddress(state.optimizer, state.resolved(from));
+  const LirNode& base = state.at(address.base);
+  if (base.kind != LirOpKind::SymbolAddress) return {};
+  const LirSymbol& symbol = state.optimizer.module.symbols[base.symbol];
+  if (!symbol.name.view().starts_with(constantDataPrefix) || symbol.row < 0) return {};
+  const Bytes& data = state.optimizer.module.globals[{symbol.row}].bytes;
+  if (address.offset < 0 || address.offset > int64_t(data.size()) - size) return {};
+  return std::span(data).subspan(size_t(address.offset), size_t(size));
+}
+
+/// A copy of bytes that are all the same needs no data.
+bool foldConstantCopy(FoldState& state, Id<LirNode> id) {
+  LirNode& node = state.optimizer.module.nodes[id];
+  std::span<const uint8_t> data = findConstantBytes(state, node.b, node.immediate);
+  if (data.empty() || std::ranges::any_of(data, [&](uint8_t byte) { return byte != data[0]; })) {
+    return false;
+  }
+  node.kind = LirOpKind::Fill;
+  node.b = {};
+  node.code = data[0];
+  return true;
+}
+
 bool foldConstantLoad(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
-  SplitAddress address = splitAddress(state.optimizer, state.resolved(node.a));
-  const LirNode& base = state.at(address.base);
-  if (base.kind != LirOpKind::SymbolAddress) return false;
-  const LirSymbol& symbol = state.optimizer.module.symbols[base.symbol];
-  if (!symbol.name.view().starts_with(constantDataPrefix) || symbol.row < 0) return false;
-  const Bytes& data = state.optimizer.module.globals[{symbol.row}].bytes;
-  int64_t size = sizeOf(node.type);
-  if (address.offset < 0 || address.offset > int64_t(data.size()) - size) return false;
-  auto at = size_t(address.offset);
+  std::span<const uint8_t> data = findConstantBytes(state, node.a, sizeOf(node.type));
+  if (data.empty()) return false;
   switch (node.type) {
-    case LirValueType::Float32:
-      return makeNodeFloatConstant(state, id, readRecord<float>(data, at));
+    case LirValueType::Float32: return makeNodeFloatConstant(state, id, readRecord<float>(data, 0));
     case LirValueType::Float64:
-      return makeNodeFloatConstant(state, id, readRecord<double>(data, at));
-    case LirValueType::Int8: makeNodeConstant(state, id, readRecord<int8_t>(data, at)); return true;
+      return makeNodeFloatConstant(state, id, readRecord<double>(data, 0));
+    case LirValueType::Int8: makeNodeConstant(state, id, readRecord<int8_t>(data, 0)); return true;
     case LirValueType::Int16:
-      makeNodeConstant(state, id, readRecord<int16_t>(data, at));
+      makeNodeConstant(state, id, readRecord<int16_t>(data, 0));
       return true;
     case LirValueType::Int32:
-      makeNodeConstant(state, id, readRecord<int32_t>(data, at));
+      makeNodeConstant(state, id, readRecord<int32_t>(data, 0));
       return true;
     case LirValueType::Int64:
-      makeNodeConstant(state, id, readRecord<int64_t>(data, at));
+      makeNodeConstant(state, id, readRecord<int64_t>(data, 0));
       return true;
     default: return false;
   }
@@ -688,6 +728,7 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
   switch (node.kind) {
     case LirOpKind::Offset: return foldOffset(state, id);
     case LirOpKind::Load: return foldConstantLoad(state, id);
+    case LirOpKind::Copy: return foldConstantCopy(state, id);
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract: return foldFloatOperation(state, id) || foldFloatSum(state, id);
     case LirOpKind::FloatMultiply:

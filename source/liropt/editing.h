@@ -81,6 +81,8 @@ Id<LirNode> makeFloatConstant(LirOptimizer& optimizer, LirValueType type, double
 void placeNewConstants(LirOptimizer& optimizer);
 /// Puts nodes behind the parameters and stack slots of the function.
 void insertAtEntry(LirOptimizer& optimizer, std::span<const Id<LirNode>> added);
+/// For blocks that control may soon go past.
+void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks);
 
 // --- Terminators and phis ---
 
@@ -248,6 +250,8 @@ struct BlockCopies {
 /// Copies the blocks. What `known` names already is not copied: the copies use what it says.
 BlockCopies copyBlocks(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks,
                        BlockCopies known = {});
+/// The blocks of the current function once more, belonging to none.
+std::vector<Id<LirBlock>> copyBody(LirOptimizer& optimizer);
 /// Makes the copies part of the function, and lets all that stands behind the blocks take the
 /// values of whichever copy ran. No edge may lead out of a copy where none leads out of its
 /// original. Leaves an up-to-date block graph.

@@ -175,22 +175,7 @@ void markOpaqueCallers(LirOptimizer& optimizer) {
 }
 
 void markCircles(LirOptimizer& optimizer) {
-  BlockEdges callees = findCallees(optimizer);
-  BlockEdges callers = reversedEdges(callees);
-  std::vector<bool> visited(callees.size());
-  auto visit = [&visited](int function) {
-    bool isNew = !visited[size_t(function)];
-    visited[size_t(function)] = true;
-    return isNew;
-  };
-  for (int first : reversePostOrder(callees)) {
-    if (!visit(first)) continue;
-    // Whoever calls it and was not visited before is called by it, too.
-    std::vector<int> circle{first};
-    for (size_t i = 0; i < circle.size(); i++) {
-      std::ranges::copy_if(callers[size_t(circle[i])], std::back_inserter(circle), visit);
-    }
-    if (circle.size() == 1) continue;
+  for (const std::vector<int>& circle : findCircles(findCallees(optimizer))) {
     for (int function : circle) {
       if (function <= optimizer.facts.size()) optimizer.facts[{function - 1}].isInCircle = true;
     }

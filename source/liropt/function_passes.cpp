@@ -32,19 +32,6 @@ void cutAfterNoReturnCalls(LirOptimizer& optimizer) {
   if (changed) buildBlockGraph(optimizer);
 }
 
-/// Of computations and of loads. An element can only be known when the address of the list is, and
-/// then that of the elements.
-bool mergeEqualValues(LirOptimizer& optimizer) {
-  constexpr int maximumRounds = 3;
-  bool changed = runPass(optimizer, "numberValues", numberValues);
-  for (int round = 0; round < maximumRounds; round++) {
-    if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) break;
-    changed = true;
-    if (!runPass(optimizer, "numberValues", numberValues)) break;
-  }
-  return changed;
-}
-
 /// Runs a pass that can make values equal.
 bool runAndMerge(LirOptimizer& optimizer, std::string_view name, bool (&pass)(LirOptimizer&),
                  AfterPass after = AfterPass::Nothing) {
@@ -115,11 +102,23 @@ bool runPass(LirOptimizer& optimizer, std::string_view name,
   return changed;
 }
 
+bool mergeEqualValues(LirOptimizer& optimizer) {
+  constexpr int maximumRounds = 3;
+  bool changed = runPass(optimizer, "numberValues", numberValues);
+  for (int round = 0; round < maximumRounds; round++) {
+    if (!runPass(optimizer, "removeRedundantLoads", removeRedundantLoads)) break;
+    changed = true;
+    if (!runPass(optimizer, "numberValues", numberValues)) break;
+  }
+  return changed;
+}
+
 void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   // Functions of this size hardly do their work in loops; it would take the most time for them.
   if (currentBlocks(optimizer).size() > maximumFinishedBlocks) return;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
+  changed |= runPass(optimizer, "fillNewLists", fillNewLists, simplify);
   if (runPass(
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
@@ -197,6 +196,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
       runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
       mergeEqualValues(optimizer);
+    }
+    if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
+      hoistFromCopies(optimizer);
     }
     runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);

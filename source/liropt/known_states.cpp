@@ -1,6 +1,6 @@
 #include "liropt/dominators.h"
 #include "liropt/passes.h"
-#include "support/arithmetic.h"
+#include "liropt/two_definitions.h"
 
 // A loop that goes on by the number in which the last round left it asks for this number again,
 // though each arm has said it. Control goes straight to the next arm, through a copy of what stands
@@ -128,19 +128,10 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   const LirNode last = nodeAt(optimizer, blockTerminator(optimizer, block));
   if (last.kind == LirOpKind::Branch)
     return finish(findWay(search, block, last.target, count, choices, isDecided));
-  bool isBranch = last.kind == LirOpKind::ConditionalBranch && last.target != last.falseTarget;
-  if (!isBranch && last.kind != LirOpKind::Switch) return finish({});
+  if (last.kind != LirOpKind::ConditionalBranch) return finish({});
   if (std::optional<int64_t> number = knownNumber(search, last.a);
       number && !isIntConstant(optimizer, last.a)) {
-    Id<LirBlock> target = last.target;
-    if (last.kind == LirOpKind::Switch) {
-      std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
-      uint64_t entry = truncateUnsigned(uint64_t(*number) - uint64_t(last.immediate),
-                                        bitsOf(nodeAt(optimizer, last.a).type));
-      if (entry < ways.size()) target = ways[size_t(entry)];
-    } else if (*number == 0) {
-      target = last.falseTarget;
-    }
+    Id<LirBlock> target = *number != 0 ? last.target : last.falseTarget;
     std::optional<KnownWay> longer = findWay(search, block, target, count, choices, true);
     if (longer) return finish(longer);
     bool isNextRound =
@@ -150,7 +141,7 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
     return finish(isNextRound ? std::optional(KnownWay{search.blocks, target, count})
                               : std::nullopt);
   }
-  if (isDecided || choices == 0 || last.kind == LirOpKind::Switch) return finish({});
+  if (isDecided || choices == 0) return finish({});
   std::optional<KnownWay> best;
   for (Id<LirBlock> target : {last.target, last.falseTarget}) {
     std::optional<KnownWay> way = findWay(search, block, target, count, choices - 1, false);
@@ -159,91 +150,11 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   return finish(best);
 }
 
-/// Finds which of two definitions of a value counts at some place.
-struct TwoDefinitions {
-  struct Places {
-    Id<LirBlock> original{};
-    Id<LirBlock> copy{};
-    Id<LirNode> copied{};
-  };
-  LirOptimizer& optimizer;
-  Map<Id<LirNode>, Places> values{};
-  Map<std::pair<Id<LirNode>, Id<LirBlock>>, Id<LirNode>> atStart{};
-  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> phis{};
-
-  Id<LirNode> atEndOf(Id<LirNode> value, Id<LirBlock> block) {
-    const Places places = *values.find(value);
-    if (block == places.original) return value;
-    return block == places.copy ? places.copied : atStartOf(value, block);
-  }
-
-  Id<LirNode> atStartOf(Id<LirNode> value, Id<LirBlock> block) {
-    if (const Id<LirNode>* known = atStart.find(std::pair{value, block})) return *known;
-    const std::vector<int> before =
-        optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
-    check(!before.empty(), "a value is computed on every way to its users");
-    if (before.size() == 1) {
-      Id<LirNode> found = atEndOf(value, optimizer.graph.blocks[size_t(before[0])]);
-      atStart.add({value, block}, found);
-      return found;
-    }
-    Id<LirNode> phi =
-        lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, value).type);
-    atStart.add({value, block}, phi);
-    phis.emplace_back(block, phi);
-    for (int source : before) {
-      Id<LirBlock> from = optimizer.graph.blocks[size_t(source)];
-      Id<LirNode> found = atEndOf(value, from);
-      addPhiIncoming(optimizer, phi, from, found);
-    }
-    return phi;
-  }
-
-  void repairUses() {
-    for (Id<LirBlock> block : std::vector(optimizer.graph.blocks)) {
-      for (Id<LirNode> id : nodesOf(optimizer, block)) {
-        if (nodeAt(optimizer, id).kind == LirOpKind::Phi) {
-          size_t count = lirOperands(optimizer.module, nodeAt(optimizer, id)).size();
-          for (size_t i = 0; i < count; i++) {
-            Id<LirNode> value = lirOperands(optimizer.module, nodeAt(optimizer, id))[i];
-            if (!values.contains(value)) continue;
-            Id<LirNode> found =
-                atEndOf(value, lirBlocks(optimizer.module, nodeAt(optimizer, id))[i]);
-            lirOperands(optimizer.module, nodeAt(optimizer, id))[i] = found;
-          }
-          continue;
-        }
-        std::vector<Id<LirNode>> used;
-        for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
-          if (values.contains(value)) used.push_back(value);
-        }
-        if (used.empty()) continue;
-        ValueMap changed;
-        for (Id<LirNode> value : used) {
-          const Places places = *values.find(value);
-          changed.add(value, block == places.original ? value
-                             : block == places.copy   ? places.copied
-                                                      : atStartOf(value, block));
-        }
-        mapOperands(optimizer, id, changed);
-      }
-    }
-    for (auto [block, phi] : phis) insertPhi(optimizer, block, phi);
-    growNodeTables(optimizer);
-  }
-};
-
 /// The number that the value surely has when control comes from one block to the next by its end.
 std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> value,
                                     Id<LirBlock> from, Id<LirBlock> to) {
   const LirNode& last = nodeAt(optimizer, blockTerminator(optimizer, from));
-  if (last.kind == LirOpKind::Switch) {
-    std::span<const Id<LirBlock>> ways = lirBlocks(optimizer.module, last);
-    if (last.a != value || last.target == to || std::ranges::count(ways, to) != 1) return {};
-    return truncateSigned(last.immediate + (std::ranges::find(ways, to) - ways.begin()),
-                          bitsOf(nodeAt(optimizer, value).type));
-  }
-  if (last.kind != LirOpKind::ConditionalBranch || last.target == last.falseTarget) return {};
+  if (last.kind != LirOpKind::ConditionalBranch) return {};
   bool holds = last.target == to;
   if (last.a == value) {
     if (!holds) return 0;
@@ -493,20 +404,6 @@ bool branchToNumbers(LirOptimizer& optimizer, const StateFacts& facts) {
   return !found.empty();
 }
 
-void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks) {
-  std::vector<Id<LirNode>> constants;
-  for (Id<LirBlock> block : blocks) {
-    std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
-      LirOpKind kind = nodeAt(optimizer, id).kind;
-      bool isConstant = kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
-                        kind == LirOpKind::SymbolAddress;
-      if (isConstant) constants.push_back(id);
-      return isConstant;
-    });
-  }
-  insertAtEntry(optimizer, constants);
-}
-
 /// Writes the copy of a way that control from some blocks takes.
 struct WayCopy {
   LirOptimizer& optimizer;
@@ -562,7 +459,7 @@ struct WayCopy {
         Id<LirNode> copy =
             node.kind == LirOpKind::Phi ? copyPhi(id, i, incoming) : copyNode(optimizer, id);
         if (node.type != LirValueType::None && node.kind != LirOpKind::Store) {
-          definitions.values.add(id, {way.blocks[i], blocks[i], copy});
+          definitions.add(id, way.blocks[i], blocks[i], copy);
         }
         id = copy;
       }

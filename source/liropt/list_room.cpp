@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <optional>
 
 #include "lir/runtime_layout.h"
 #include "liropt/appending_loops.h"
@@ -33,6 +34,15 @@ struct KnownRoom {
     const Entry* known = find(list);
     return known == nullptr ? 0 : known->room;
   }
+  /// Leaves what is known on another way, too.
+  void meet(KnownRoom& other) {
+    std::erase_if(entries, [&other](Entry& entry) {
+      const Entry* same = other.find(entry.node);
+      if (same == nullptr) return true;
+      entry.room = std::min(entry.room, same->room);
+      return false;
+    });
+  }
   /// Some list now has so many elements more, and may be any of them.
   void take(int64_t count) {
     for (Entry& entry : entries) {
@@ -64,16 +74,28 @@ void noteStore(const LirOptimizer& optimizer, const LirNode& store, KnownRoom& k
   known.set({.node = list, .room = std::max<int64_t>(room, 0)});
 }
 
+/// What is known at the end of one block, for each that has been read.
+using KnownRooms = std::vector<std::optional<KnownRoom>>;
+
+/// What all ways to the block know; nothing where one of them comes back from behind it.
+KnownRoom roomBefore(KnownRooms& rooms, const std::vector<int>& before) {
+  bool isKnown = !before.empty() && std::ranges::all_of(before, [&rooms](int way) {
+    return rooms[size_t(way)].has_value();
+  });
+  if (!isKnown) return {};
+  KnownRoom known = *rooms[size_t(before[0])];
+  for (int way : before) known.meet(*rooms[size_t(way)]);
+  return known;
+}
+
 }  // namespace
 
 Set<Id<LirNode>> findPushesWithRoom(const LirOptimizer& optimizer) {
   const BlockGraph& graph = optimizer.graph;
   Set<Id<LirNode>> found;
-  std::vector<KnownRoom> rooms(graph.blocks.size());
+  KnownRooms rooms(graph.blocks.size());
   for (int block : reversePostOrder(graph.successors)) {
-    KnownRoom& known = rooms[size_t(block)];
-    const std::vector<int>& before = graph.predecessors[size_t(block)];
-    if (before.size() == 1) known = rooms[size_t(before[0])];
+    KnownRoom known = roomBefore(rooms, graph.predecessors[size_t(block)]);
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
       if (node.kind == LirOpKind::Load) {
@@ -90,6 +112,7 @@ Set<Id<LirNode>> findPushesWithRoom(const LirOptimizer& optimizer) {
         known.entries.clear();
       }
     }
+    rooms[size_t(block)] = std::move(known);
   }
   return found;
 }

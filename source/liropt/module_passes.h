@@ -29,6 +29,8 @@ void emptyIdleFunctions(LirOptimizer& optimizer);
 void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.
 void countCallSites(LirOptimizer& optimizer);
+/// Fills `least` of the parameters, whose functions have been looked at before.
+void findRecursionStarts(LirOptimizer& optimizer);
 /// Fills `isRare` of the functions, whose calls have been counted.
 void markRareFunctions(LirOptimizer& optimizer);
 /// Fills `parameters`, `role` and `countedType`. Gets all functions, callees first.
@@ -47,6 +49,9 @@ SideColumn<LirFunction, bool> findFrequentFunctions(LirOptimizer& optimizer);
 /// Lets functions work on the records of their callers instead of copies where nobody else can
 /// touch these meanwhile. Facts about parameters do not hold any more then.
 void shareRecordsWithCallers(LirOptimizer& optimizer);
+/// Gives functions that hand texts on to themselves, such as matchers of patterns, a copy for plain
+/// texts: those whose letters take one byte each.
+void separatePlainTexts(LirOptimizer& optimizer);
 /// Spares new objects the zeros where the program writes all their fields at once.
 void leaveNewObjectsUnfilled(LirOptimizer& optimizer);
 

@@ -26,14 +26,16 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAppendChar, stringAt, stringEquals, stringContainsChar, listNew,
-               listReserve, listGrow, flattenRows, memoryFree, loopChunk, sine, cosine, sinePair,
-               mapFindWord, mapFindText, mapFindPair, mapFindWords, fail, unpackData] = known;
+  const auto& [stringAppend, stringAppendChar, stringAt, stringFindChar, stringEquals,
+               stringContainsChar, listNew, listReserve, listGrow, flattenRows, memoryFree,
+               loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
+               mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend, stringAppendChar, stringAt,    stringEquals, stringContainsChar, listNew,
-        listReserve,  listGrow,         flattenRows, memoryFree,   loopChunk,          sine,
-        cosine,       sinePair,         mapFindWord, mapFindText,  mapFindPair,        mapFindWords,
-        fail,         unpackData}) {
+       {stringAppend,       stringAppendChar, stringAt,    stringFindChar, stringEquals,
+        stringContainsChar, listNew,          listReserve, listGrow,       flattenRows,
+        memoryFree,         loopChunk,        sine,        cosine,         sinePair,
+        mapFindWord,        mapFindText,      mapFindPair, mapFindWords,   fail,
+        unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);
@@ -54,9 +56,10 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);
   mixValue(hasher, int64_t(parameters.size()));
-  for (const auto& [isOnlyRead, escapes, writtenBytes, isPrivate] : parameters) {
+  for (const auto& [isOnlyRead, escapes, writtenBytes, isPrivate, least] : parameters) {
     mixValue(hasher, int64_t(isOnlyRead) | int64_t(escapes) << 1 | int64_t(isPrivate) << 2);
     mixValue(hasher, writtenBytes);
+    mixValue(hasher, least);
   }
   mixValue(hasher, returnedParameter);
   int64_t flags = 0;

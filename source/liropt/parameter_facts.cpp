@@ -203,6 +203,8 @@ Id<LirNode> findMarkedBase(LirOptimizer& optimizer, Id<LirNode> address, int32_t
 ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, size_t index) {
   Id<LirFunction> callee = calleeFunction(optimizer, call);
   if (!callee || lirCallSignature(nodeAt(optimizer, call))) return {};
+  // What it keeps in the text may be anything.
+  if (isLetterRead(optimizer, call)) return {.isOnlyRead = true, .escapes = false};
   const std::vector<ParameterFacts>& facts = optimizer.facts[callee].parameters;
   return index < facts.size() ? facts[index] : ParameterFacts{};
 }

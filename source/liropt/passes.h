@@ -49,6 +49,8 @@ bool isSameOperation(const LirNode& x, const LirNode& y);
 /// Whether the node is a call that gives the letter of a text at an index. It stays the same as
 /// long as the text is there.
 bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
+/// The same, or the call behind it that finds a letter which does not stand at its index.
+bool isLetterRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
 /// Leaves one phi of those in a block that always have the same value, such as two counters of a
@@ -124,6 +126,8 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Whether this is a load of a word so far behind the start of an object, in its header.
+bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word);
 /// Whether the memory can be read wherever the function knows its address.
 bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access);
 /// Whether the block, or one that always comes before it, reads or writes as far behind the same
@@ -276,6 +280,8 @@ bool guardOwnCalls(LirOptimizer& optimizer);
 bool callMatchesSignature(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee);
 /// Whether the current function calls itself there.
 bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Stores the first elements of new lists without a call for each.
+bool fillNewLists(LirOptimizer& optimizer);
 /// Pushes to a list behind a choice when all its ways end with that.
 bool joinPushesOfArms(LirOptimizer& optimizer);
 /// Lets loops append short texts and list elements without a call while the buffer has room. Where
@@ -289,6 +295,8 @@ bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 /// Leads arms of a loop that say how the next round begins straight there.
 bool leadToKnownStates(LirOptimizer& optimizer);
+/// Goes down two columns at once where the sums of their numbers are the same for both. For x64.
+bool pairColumns(LirOptimizer& optimizer);
 
 // --- All of them ---
 
@@ -298,6 +306,9 @@ enum class AfterPass : uint8_t { Nothing, Simplify };
 bool runPass(LirOptimizer& optimizer, std::string_view name,
              const std::function<bool(LirOptimizer&)>& pass, AfterPass after = AfterPass::Nothing);
 
+/// Merges equal computations and loads. An element can only be known when the address of the list
+/// is, and then that of the elements.
+bool mergeEqualValues(LirOptimizer& optimizer);
 /// The last step, when nobody copies the function any more.
 void finishFunction(LirOptimizer& optimizer, TextReads reads);
 /// All passes over a function, after calls were inlined.

@@ -259,6 +259,7 @@ bool askForPlainTextsFirst(LirOptimizer& optimizer) {
 }
 
 bool separatePlainLoops(LirOptimizer& optimizer) {
+  if (optimizer.module.functions[optimizer.function].isRare) return false;
   return changeLoops(optimizer, maximumLoops, [&optimizer] {
     for (const NaturalLoop& natural : findLoops(optimizer, computeDominators(optimizer))) {
       if (std::optional<PlainLoop> loop = matchPlainLoop(optimizer, natural)) {

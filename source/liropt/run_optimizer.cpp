@@ -50,6 +50,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
                      .stringAt = find(RuntimeFunction::StringAt),
+                     .stringFindChar = find(RuntimeFunction::StringFindChar),
                      .stringEquals = find(RuntimeFunction::StringEquals),
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
@@ -233,6 +234,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findParameterFacts(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
+  findRecursionStarts(optimizer);
   markRareFunctions(optimizer);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);
@@ -254,13 +256,15 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
                                          optimizer.known.memoryFree, objectTake});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
+  if (options.rotateLoops) separatePlainTexts(optimizer);
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
     if (!options.rotateLoops || module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    finishFunction(optimizer, isFrequent[function] ? TextReads::All : TextReads::InLoops);
+    bool isFast = isFrequent[function] && !module.functions[function].isRare;
+    finishFunction(optimizer, isFast ? TextReads::All : TextReads::InLoops);
   }
   leaveNewObjectsUnfilled(optimizer);
   removeUnreachableFunctions(optimizer);

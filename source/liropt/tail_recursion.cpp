@@ -6,6 +6,8 @@
 namespace rung {
 namespace {
 
+constexpr int64_t largestStep = int64_t(1) << 32;  // of a parameter, from call to call
+
 /// A block that ends by returning what the function gives for other arguments, perhaps combined
 /// with a further value.
 struct TailCall {
@@ -70,8 +72,8 @@ bool isFlag(const LirOptimizer& optimizer, Id<LirNode> value, bool ownGivesFlag)
   constexpr int maximumWays = 16;
   auto givesFlag = [&](Id<LirNode> node) {
     Id<LirFunction> callee = calleeFunction(optimizer, node);
-    return callee && (optimizer.facts[callee].returnsFlag ||
-                      (ownGivesFlag && isOwnCall(optimizer, node)));
+    return callee &&
+           (optimizer.facts[callee].returnsFlag || (ownGivesFlag && isOwnCall(optimizer, node)));
   };
   std::vector<Id<LirNode>> values{value};
   for (size_t i = 0; i < values.size(); i++) {
@@ -259,7 +261,6 @@ Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
 /// The step of a parameter from call to call; 0 when it is not always the same way.
 int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
                Id<LirNode> parameter) {
-  constexpr int64_t largestStep = int64_t(1) << 32;
   int64_t step = 0;
   for (const TailCall& call : calls) {
     const LirNode& argument =
@@ -277,15 +278,62 @@ int64_t stepOf(const LirOptimizer& optimizer, const std::vector<TailCall>& calls
   return step;
 }
 
-/// Whether nobody but the function itself could change the length of a list or a text meanwhile.
-bool keepsLengths(LirOptimizer& optimizer) {
-  bool keeps = true;
+/// Whether each of the calls passes the parameter on as it is.
+bool isPassedOn(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
+                Id<LirNode> parameter) {
+  return std::ranges::all_of(calls, [&](const TailCall& call) {
+    return lirOperand(optimizer.module, nodeAt(optimizer, call.call),
+                      nodeAt(optimizer, parameter).immediate) == parameter;
+  });
+}
+
+/// Whether the value is always greater than the parameter: numbers above 0 have come to it, perhaps
+/// in loops.
+bool isAhead(const LirOptimizer& optimizer, Id<LirNode> value, Id<LirNode> parameter) {
+  constexpr size_t maximumValues = 32;
+  struct Way {
+    Id<LirNode> value{};
+    bool hasGrown = false;
+    bool operator==(const Way&) const = default;
+  };
+  std::vector<Way> ways{{value}};
+  for (size_t i = 0; i < ways.size(); i++) {
+    if (ways.size() > maximumValues) return false;
+    auto follow = [&ways](const Way& next) {
+      if (std::ranges::find(ways, next) == ways.end()) ways.push_back(next);
+    };
+    const Way way = ways[i];
+    if (way.value == parameter && way.hasGrown) continue;
+    const LirNode& node = nodeAt(optimizer, way.value);
+    auto [base, added] = splitSum(optimizer, way.value);
+    if (node.kind == LirOpKind::Phi) {
+      for (Id<LirNode> incoming : lirOperands(optimizer.module, node)) {
+        follow({incoming, way.hasGrown});
+      }
+    } else if (base != way.value && added > 0 && added <= largestStep) {
+      follow({base, true});
+    } else {
+      return false;
+    }
+  }
+  return true;
+}
+
+/// Whether the function may append to texts and lists where they are.
+bool writesHeaders(LirOptimizer& optimizer) {
+  bool writes = false;
   forEachNode(optimizer, [&](Id<LirNode> id) {
     const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind == LirOpKind::Store) {
-      keeps &= !isMarked(node);
-      return;
-    }
+    writes |= node.kind == LirOpKind::Store && isMarked(node);
+  });
+  return writes;
+}
+
+/// Whether nobody but the function itself could change the length of a list or a text meanwhile.
+bool keepsLengths(LirOptimizer& optimizer) {
+  bool keeps = !writesHeaders(optimizer);
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    if (nodeAt(optimizer, id).kind == LirOpKind::Store) return;
     Id<LirFunction> callee = calleeFunction(optimizer, id);
     bool isHarmless = callee && (callee == optimizer.function || optimizer.facts[callee].noReturn ||
                                  isTextRead(optimizer, id));
@@ -325,13 +373,24 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
   const BlockGraph& graph = optimizer.graph;
   DominatorTree tree = computeDominators(optimizer);
   bool lengthsStay = keepsLengths(optimizer);
+  bool textsStay = !writesHeaders(optimizer);
+  // The value of a parameter: nobody else changes it.
+  auto isSteadyText = [&](Id<LirNode> text) {
+    return textsStay && nodeAt(optimizer, text).kind == LirOpKind::Parameter &&
+           isPassedOn(optimizer, calls, text);
+  };
   auto endsAt = [&](Id<LirNode> parameter, int64_t step, int block) {
     const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
-    bool readsText = std::ranges::any_of(nodes, [&](Id<LirNode> node) {
-      return isTextRead(optimizer, node) &&
-             lirOperand(optimizer.module, nodeAt(optimizer, node), 1) == parameter;
+    // Behind the end of a text, reading fails.
+    bool readsText = std::ranges::any_of(nodes, [&](Id<LirNode> id) {
+      if (!isTextRead(optimizer, id)) return false;
+      const LirNode& read = nodeAt(optimizer, id);
+      auto [base, distance] = splitSum(optimizer, lirOperand(optimizer.module, read, 1));
+      bool isBehind = base == parameter && distance >= 0 && distance <= largestStep &&
+                      (distance == 0 || step > 0);
+      return isBehind && (lengthsStay || isSteadyText(lirOperand(optimizer.module, read, 0)));
     });
-    if (readsText) return lengthsStay;
+    if (readsText) return true;
     const std::vector<int>& before = graph.predecessors[size_t(block)];
     if (before.size() != 1) return false;
     Id<LirNode> choice =
@@ -346,6 +405,13 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
     const LirNode& node = nodeAt(optimizer, parameter);
     if (node.kind != LirOpKind::Parameter || node.type != LirValueType::Int64) return false;
     int64_t step = stepOf(optimizer, calls, parameter);
+    bool isGrowing =
+        step > 0 || std::ranges::all_of(calls, [&](const TailCall& call) {
+          return isAhead(optimizer,
+                         lirOperand(optimizer.module, nodeAt(optimizer, call.call), node.immediate),
+                         parameter);
+        });
+    if (isGrowing) step = 1;
     if (step == 0) return false;
     std::vector<uint8_t> isBehindEnd(graph.blocks.size());
     for (int block : tree.order) {
@@ -358,21 +424,82 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
   });
 }
 
+/// The least number that the parameter can be in the block when it is never less than `least`: the
+/// tests on the way there say more.
+int64_t leastInBlock(const LirOptimizer& optimizer, const DominatorTree& tree,
+                     Id<LirNode> parameter, int block, int64_t least) {
+  std::vector<int64_t> excluded;
+  for (; block > 0; block = tree.immediate[size_t(block)]) {
+    const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
+    Id<LirBlock> own = optimizer.graph.blocks[size_t(block)];
+    if (before.size() != 1) continue;
+    Id<LirNode> choice = terminatorOf(optimizer, optimizer.graph.blocks[size_t(before[0])],
+                                      LirOpKind::ConditionalBranch);
+    if (!choice) continue;
+    const LirNode& branch = nodeAt(optimizer, choice);
+    const LirNode& compare = nodeAt(optimizer, branch.a);
+    if (compare.kind != LirOpKind::IntCompare || compare.a != parameter ||
+        !isIntConstant(optimizer, compare.b) || branch.target == branch.falseTarget) {
+      continue;
+    }
+    int64_t number = signedConstant(optimizer, compare.b);
+    LirCompareCode code = compareCode(compare);
+    if (branch.target != own) code = negatedCompare(code);
+    if (code == LirCompareCode::NotEqual) excluded.push_back(number);
+    if (code == LirCompareCode::SignedGreaterOrEqual) least = std::max(least, number);
+    if (code == LirCompareCode::SignedGreater && number < INT64_MAX) {
+      least = std::max(least, number + 1);
+    }
+  }
+  while (std::ranges::find(excluded, least) != excluded.end()) least++;
+  return least;
+}
+
+/// Whether a parameter falls from call to call, but never below where the program may begin: then
+/// there is an end.
+bool fallsToEnd(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+  DominatorTree tree = computeDominators(optimizer);
+  auto keepsAbove = [&](const LirNode& parameter, Id<LirNode> id, int64_t least) {
+    for (int block = 0; block < optimizer.graph.size(); block++) {
+      for (Id<LirNode> node : nodesAt(optimizer, block)) {
+        if (calleeFunction(optimizer, node) != optimizer.function) continue;
+        if (!isOwnCall(optimizer, node)) return false;
+        Id<LirNode> passed =
+            lirOperand(optimizer.module, nodeAt(optimizer, node), parameter.immediate);
+        const LirNode& sum = nodeAt(optimizer, passed);
+        bool isSmaller = sum.kind == LirOpKind::Add && sum.a == id &&
+                         isIntConstant(optimizer, sum.b) && signedConstant(optimizer, sum.b) < 0 &&
+                         signedConstant(optimizer, sum.b) >= -largestStep;
+        bool isAbove =
+            passed == id ||
+            (isIntConstant(optimizer, passed) && signedConstant(optimizer, passed) >= least) ||
+            (isSmaller && leastInBlock(optimizer, tree, id, block, least) >=
+                              least - signedConstant(optimizer, sum.b));
+        if (!isAbove) return false;
+      }
+    }
+    return true;
+  };
+  const std::vector<ParameterFacts>& facts = optimizer.facts[optimizer.function].parameters;
+  const std::vector<Id<LirNode>>& first = nodesOf(optimizer, currentBlocks(optimizer)[0]);
+  return std::ranges::any_of(first, [&](Id<LirNode> id) {
+    const LirNode& parameter = nodeAt(optimizer, id);
+    if (parameter.kind != LirOpKind::Parameter || parameter.type != LirValueType::Int64 ||
+        size_t(parameter.immediate) >= facts.size() || stepOf(optimizer, calls, id) >= 0) {
+      return false;
+    }
+    int64_t least = facts[size_t(parameter.immediate)].least;
+    return least >= 0 &&
+           (keepsAbove(parameter, id, least) || (least > 0 && keepsAbove(parameter, id, 0)));
+  });
+}
+
 /// A parameter that goes step by step towards a number, where the function perhaps returns.
 struct StepGoal {
   Id<LirNode> parameter{};
   int64_t step = 0;
   Id<LirNode> goal{};  // none: nothing is known
 };
-
-/// Whether each of the calls passes the parameter on as it is.
-bool isPassedOn(const LirOptimizer& optimizer, const std::vector<TailCall>& calls,
-                Id<LirNode> parameter) {
-  return std::ranges::all_of(calls, [&](const TailCall& call) {
-    return lirOperand(optimizer.module, nodeAt(optimizer, call.call),
-                      nodeAt(optimizer, parameter).immediate) == parameter;
-  });
-}
 
 /// For functions that ask whether a parameter has come to a number. It may begin behind that.
 StepGoal findStepGoal(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
@@ -454,10 +581,6 @@ void stopAtGoal(LoopBuilder& loop, const std::vector<TailCall>& calls,
   for (size_t i = 0; i < calls.size(); i++) {
     requireForRound(loop, calls[i].block, code, mapped(loop.phiOfParameter, goal.parameter), end,
                     copies[i]);
-    for (Id<LirNode> node : nodesOf(optimizer, copies[i])) {
-      if (isCall(nodeAt(optimizer, node).kind)) nodeAt(optimizer, node).isSlowPath = true;
-    }
-    nodeAt(optimizer, nodesOf(optimizer, copies[i]).back()).isSlowPath = true;
   }
 }
 
@@ -483,7 +606,7 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
   if (calls.empty()) return changed;
 
-  bool isEndless = !endsSurely(optimizer, calls);
+  bool isEndless = !endsSurely(optimizer, calls) && !fallsToEnd(optimizer, calls);
   StepGoal goal;
   if (isEndless) {
     goal = findStepGoal(optimizer, calls);
@@ -524,6 +647,12 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   }
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, loop.header);
   nodes.insert(nodes.begin(), phis.begin(), phis.end());
+  for (Id<LirBlock> copy : copies) {
+    for (Id<LirNode> node : nodesOf(optimizer, copy)) {
+      bool isEnd = isTerminator(nodeAt(optimizer, node).kind);
+      nodeAt(optimizer, node).isSlowPath = isEnd || isCall(nodeAt(optimizer, node).kind);
+    }
+  }
   if (optimizer.countsRounds) {
     countRounds(loop, calls, copies);
   } else if (goal.goal) {

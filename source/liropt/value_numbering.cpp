@@ -305,6 +305,11 @@ bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> id) {
   return optimizer.known.stringAt && calleeFunction(optimizer, id) == optimizer.known.stringAt;
 }
 
+bool isLetterRead(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee && (callee == optimizer.known.stringAt || callee == optimizer.known.stringFindChar);
+}
+
 bool numberValues(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   ValueTable table;
@@ -332,6 +337,12 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .written = isStore ? writtenTypes(node) : 0,
           .isHeaderStore = isStore && isHeaderStore(node),
           .isAppend = isStore && isAppend(node)};
+}
+
+bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+  const LirNode& node = nodeAt(optimizer, load);
+  return node.kind == LirOpKind::Load && isMarked(node) &&
+         splitAddress(optimizer, node.a).offset == word;
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {

@@ -408,8 +408,9 @@ void emitAllBlocks(Generator& generator) {
   X86Emitter& emitter = generator.emitter;
   const EarlyReturn& early = generator.earlyReturn;
   auto beginBlock = [&] {
+    forgetFlags(emitter);
     emitter.hasFramePointer = hasFrame(generator, generator.currentBlock);
-    if (!generator.isInnermostHeader[generator.currentBlock]) return;
+    if (!generator.startsQuickRounds[generator.currentBlock]) return;
     if (generator.functionAlignment < loopAlignment) return;
     emitAlignment(emitter, loopAlignment, generator.functionAlignment > loopAlignment);
   };

@@ -160,6 +160,7 @@ void emitWord32(X86Emitter& emitter, int64_t value) {
 void emitImm64(X86Emitter& emitter, int64_t value) { appendRecord(emitter.object.code, value); }
 
 void patchRel32(X86Emitter& emitter, int64_t position, int64_t target) {
+  forgetFlags(emitter);
   patchU32(emitter.object.code, position, uint32_t(target - (position + 4)));
 }
 
@@ -168,9 +169,18 @@ void emitAlignment(X86Emitter& emitter, int64_t alignment, bool keepsEndWhole) {
   emitPadding(emitter.object.code, -emitter.position() & (alignment - 1));
 }
 
+namespace {
+
+void noteFlags(X86Emitter& emitter, X86Alu operation, int reg, bool wide) {
+  if (operation != X86Alu::Compare) emitter.flagged = {reg, wide, emitter.position()};
+}
+
+}  // namespace
+
 void emitAluRegReg(X86Emitter& emitter, X86Alu operation, int to, int from, bool wide) {
   if (operation != X86Alu::Compare) noteChange(emitter, to);
   emitRegOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 1}}, from, to);
+  noteFlags(emitter, operation, to, wide);
 }
 
 void emitAluImm(X86Emitter& emitter, X86Alu operation, int to, int32_t value, bool wide) {
@@ -178,16 +188,19 @@ void emitAluImm(X86Emitter& emitter, X86Alu operation, int to, int32_t value, bo
   bool isByte = value == int8_t(value);
   if (to == rax && !isByte) {
     emitRex(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 5}}, 0, -1, 0);
-    return emitWord32(emitter, value);
+    emitWord32(emitter, value);
+  } else {
+    emitRegOperand(emitter, {.wide = wide, .bytes = {isByte ? 0x83 : 0x81}}, int(operation), to);
+    isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
   }
-  emitRegOperand(emitter, {.wide = wide, .bytes = {isByte ? 0x83 : 0x81}}, int(operation), to);
-  isByte ? emitByte(emitter, value) : emitWord32(emitter, value);
+  noteFlags(emitter, operation, to, wide);
 }
 
 void emitAluRegMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memory& from,
                    bool wide) {
   if (operation != X86Alu::Compare) noteChange(emitter, to);
   emitMemOperand(emitter, {.wide = wide, .bytes = {int(operation) * 8 + 3}}, to, from);
+  noteFlags(emitter, operation, to, wide);
 }
 
 void emitAluByteMem(X86Emitter& emitter, X86Alu operation, int to, const X86Memory& from) {
@@ -271,6 +284,9 @@ void emitShiftImm(X86Emitter& emitter, X86Shift operation, int reg, int count, b
   noteChange(emitter, reg);
   emitRegOperand(emitter, {.wide = wide, .bytes = {count == 1 ? 0xd1 : 0xc1}}, int(operation), reg);
   if (count != 1) emitByte(emitter, count);
+  bool isRotation = operation == X86Shift::RotateLeft || operation == X86Shift::RotateRight;
+  if (count % (wide ? 64 : 32) != 0 && !isRotation)
+    emitter.flagged = {reg, wide, emitter.position()};
 }
 
 void emitShiftCl(X86Emitter& emitter, X86Shift operation, int reg, bool wide) {

@@ -123,6 +123,14 @@ struct X86Memory {
 /// Which register the system uses for the data of a thread: its prefix.
 enum class X86Segment : uint8_t { Fs = 0x64, Gs = 0x65 };
 
+/// A register that the last instruction computed, so that the flags tell its sign and whether it is
+/// 0.
+struct FlaggedRegister {
+  int reg = -1;
+  bool wide = false;
+  int64_t end = -1;  // of the instruction
+};
+
 /// Appends instructions to the code section of an object module. Sizes count bytes; `wide` chooses
 /// the operation on 64 bits, else on 32.
 struct X86Emitter {
@@ -134,6 +142,7 @@ struct X86Emitter {
   /// above the place where rbp will point.
   bool hasFramePointer = true;
   uint32_t changed = 0;  // registers since this was cleared; see `integerBit` and `floatBit`
+  FlaggedRegister flagged{};
 
   int64_t position() const { return int64_t(object.code.size()); }
 };
@@ -146,6 +155,15 @@ constexpr uint32_t integerBit(int reg) { return uint32_t(1) << reg; }
 constexpr uint32_t floatBit(int xmm) { return integerBit(16 + xmm); }
 inline void noteChange(X86Emitter& emitter, int reg) { emitter.changed |= integerBit(reg); }
 inline void noteFloatChange(X86Emitter& emitter, int xmm) { emitter.changed |= floatBit(xmm); }
+
+/// Whether the flags are those of a compare of the register with 0, as far as its sign and
+/// equality go.
+inline bool isFlagged(const X86Emitter& emitter, int reg, bool wide) {
+  const FlaggedRegister& flagged = emitter.flagged;
+  return flagged.end == emitter.position() && flagged.reg == reg && flagged.wide == wide;
+}
+/// Where jumps arrive nobody knows the flags.
+inline void forgetFlags(X86Emitter& emitter) { emitter.flagged = {}; }
 
 /// The register of an operand, which the operation must not have changed before.
 inline int operandRegister(const X86Emitter& emitter, int reg) {

@@ -19,6 +19,18 @@ void emitCompareOfTwoBytes(X64Generator& generator, const IntegerCompare& compar
   emitAluRegReg(emitter, X86Alu::Compare, a, b, true);
 }
 
+/// How a number that was just computed compares with 0, unless the flags leave that open: the sum
+/// may have been too large for its sign.
+std::optional<X86Condition> conditionOfFlags(LirCompareCode code) {
+  switch (code) {
+    case LirCompareCode::Equal:
+    case LirCompareCode::NotEqual: return conditionOf(code);
+    case LirCompareCode::SignedLess: return X86Condition::Sign;
+    case LirCompareCode::SignedGreaterOrEqual: return opposite(X86Condition::Sign);
+    default: return {};
+  }
+}
+
 void selectAbsoluteInteger(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   Id<LirNode> number = generator.at(id).c;
@@ -83,6 +95,7 @@ void emitAluValue(X64Generator& generator, X86Alu operation, int reg, Id<LirNode
 
 X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare) {
   X86Emitter& emitter = generator.emitter;
+  if (testsUpdate(generator, compare)) return conditionOf(compareCode(compare));
   IntegerCompare ordered = orderedCompare(generator, compare);
   auto [code, a, b, testsBits] = ordered;
   int size = sizeOf(generator.at(a).type);
@@ -114,6 +127,9 @@ X86Condition emitIntegerCompare(X64Generator& generator, const LirNode& compare)
   } else if (size == 1) {
     emitCompareByte(emitter, reg, integerIn(generator, b, scratch));
   } else if (isConstant && generator.at(b).immediate == 0) {
+    if (isFlagged(emitter, reg, size == 8)) {
+      if (std::optional<X86Condition> condition = conditionOfFlags(code)) return *condition;
+    }
     emitTestRegReg(emitter, reg, reg, size == 8);
   } else {
     emitAluValue(generator, X86Alu::Compare, reg, b, size == 8, scratch);

@@ -208,9 +208,10 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
       changesStackForCalls(generator) && LirCallConvention(node.code) != LirCallConvention::Own;
   if (switchesStack) enterSystemStack(generator, node);
   bool isJump = canReturnByJump(generator, id);
+  KeptRegisters kept = generator.allocator.keptAcrossCalls.valueOr(id, {});
   if (!isJump) {
     enterCallFrame(generator);
-    forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+    forEachKeptRegister(generator, kept.saved, [&](int reg, int32_t place, bool isFloat) {
       isFloat ? emitSseStore(emitter, reg, frameSlot(place), 8)
               : emitStore(emitter, reg, frameSlot(place), 8);
     });
@@ -224,7 +225,7 @@ void selectCall(X64Generator& generator, Id<LirNode> id) {
                                                 : emitJmpSymbol(emitter, node.symbol);
   }
   emitCall(generator, id, switchesStack);
-  forEachKeptRegister(generator, id, [&](int reg, int32_t place, bool isFloat) {
+  forEachKeptRegister(generator, kept.restored, [&](int reg, int32_t place, bool isFloat) {
     isFloat ? emitSseLoad(emitter, reg, frameSlot(place), 8)
             : emitLoad(emitter, reg, frameSlot(place), 8);
   });

@@ -45,7 +45,7 @@ int countForSecond(const FunctionPlan& plan, Id<LirNode> value) {
 }
 
 uint32_t compareClobbers(const FunctionPlan& plan, const LirNode& compare) {
-  if (compare.kind != LirOpKind::IntCompare) return 0;
+  if (compare.kind != LirOpKind::IntCompare || testsUpdate(plan, compare)) return 0;
   IntegerCompare ordered = orderedCompare(plan, compare);
   if (isLoadedByUser(plan, ordered.a)) {
     return takenBits(countForAddress(plan, plan.at(ordered.a).a));

@@ -65,7 +65,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
     return emitOverflowingFunction(emitter, generator.module, row);
   }
   signConstants(generator.module, row);
-  bool hasLoops = beginFunction(generator, function);
+  bool isQuick = beginFunction(generator, function);
   bool isForeign = !generator.isWindows() && row.convention != LirCallConvention::Own;
   generator.frame.usesPlatformConvention = isForeign;
   generator.parameterPlaces =
@@ -74,6 +74,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   planFrame(generator);
   generator.onlySavesRegisters = !needsStackCheck(generator) && onlySavesRegisters(generator);
   placeFrame(generator, !needsStackCheck(generator));
+  if (!generator.onlySavesRegisters) shareKeptRegisters(generator);
   threadJumps(generator);
   generator.tableFixups.clear();
   generator.tableAddressFields.clear();
@@ -87,10 +88,10 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   // In the program's own loops it counts where they lie in the lines of the cache.
   // The start of the program often has all of it inside.
   bool isOwn = !row.text.empty() || row.linkName.view() == programEntryName;
-  generator.functionAlignment = row.isRare  ? 1
-                                : !hasLoops ? 16
-                                : !isOwn    ? loopAlignment
-                                            : 2 * loopAlignment;
+  generator.functionAlignment = row.isRare ? 1
+                                : !isQuick ? 16
+                                : !isOwn   ? loopAlignment
+                                           : 2 * loopAlignment;
   raiseAlignment(emitter.object, SectionKind::Code, generator.functionAlignment);
   while ((emitter.position() + (hasStub ? stubSize : 0)) % generator.functionAlignment != 0) {
     emitPadding(emitter);

@@ -56,12 +56,36 @@ bool takesInteger(const FunctionPlan& plan, Id<LirNode> id) {
          !isImmediate(plan, node.a) && !isImmediate(plan, node.b);
 }
 
+/// Whether besides the store only the branch right behind it needs the sum, and only whether it is
+/// 0, which the flags tell.
+bool isTestedNext(const FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes,
+                  size_t position) {
+  Id<LirNode> sum = plan.at(nodes[position]).a;
+  const LirNode& branch = plan.at(nodes.back());
+  if (branch.kind != LirOpKind::ConditionalBranch || plan.uses[sum].count != 2 ||
+      plan.uses[branch.a].count != 1 || plan.locations[branch.a].kind != LocationKind::Flags) {
+    return false;
+  }
+  const LirNode& compare = plan.at(branch.a);
+  const LirNode& zero = plan.at(compare.b);
+  bool isEquality = compare.kind == LirOpKind::IntCompare && compare.a == sum &&
+                    (compareCode(compare) == LirCompareCode::Equal ||
+                     compareCode(compare) == LirCompareCode::NotEqual);
+  return isEquality && zero.kind == LirOpKind::IntConstant && zero.immediate == 0 &&
+         addsNumbers(plan.at(sum)) &&
+         std::all_of(nodes.begin() + ptrdiff_t(position) + 1, nodes.end() - 1,
+                     [&plan, &branch](Id<LirNode> id) {
+                       return id == branch.a || isConstant(plan.at(id).kind);
+                     });
+}
+
 /// Turns "load, add a value, store to the same place" into one instruction.
 void foldUpdate(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_t position) {
   const LirNode& store = plan.at(nodes[position]);
   LirNode& sum = plan.module.nodes[store.a];
-  if (isFloatNode(store) || plan.locations[store.a].kind != LocationKind::Slot ||
-      plan.uses[store.a].count != 1 || !isSum(sum) || sum.type != store.type) {
+  if (isFloatNode(store) || plan.locations[store.a].kind != LocationKind::Slot || !isSum(sum) ||
+      sum.type != store.type ||
+      (plan.uses[store.a].count != 1 && !isTestedNext(plan, nodes, position))) {
     return;
   }
   auto isOld = [&](Id<LirNode> value) {
@@ -69,7 +93,8 @@ void foldUpdate(FunctionPlan& plan, const std::vector<Id<LirNode>>& nodes, size_
   };
   bool isSecond = isCommutative(sum.kind) && isOld(sum.b);
   Id<LirNode> other = isSecond ? sum.a : sum.b;
-  if (!(isSecond || isOld(sum.a)) || plan.locations[other].kind != LocationKind::Slot) return;
+  bool isPossible = plan.locations[other].kind == LocationKind::Slot || isImmediate(plan, other);
+  if (!(isSecond || isOld(sum.a)) || !isPossible) return;
   if (isSecond) std::swap(sum.a, sum.b);
   plan.locations[sum.a] = plan.locations[store.a] = {};
   plan.allocator.ties[store.a] = {other, {}};

@@ -161,14 +161,15 @@ void selectCall(X86Generator& generator, Id<LirNode> id) {
   if (isPlatformCall(node)) return selectPlatformCall(generator, id);
   std::span<const Id<LirNode>> arguments = lirOperands(generator.module, node);
   // Only floats live in registers that calls destroy.
-  forEachKeptRegister(generator, id, [&generator](int reg, int32_t place, bool) {
+  KeptRegisters kept = generator.allocator.keptAcrossCalls.valueOr(id, {});
+  forEachKeptRegister(generator, kept.saved, [&generator](int reg, int32_t place, bool) {
     emitSseStore(generator.emitter, reg, frameHalf(place), 8);
   });
   for (size_t i = arguments.size(); i-- > 0;) pushPair(generator, arguments[i]);
   if (node.kind == LirOpKind::CallIndirect) loadLow(generator, eax, node.a);
   emitCall(generator, node);
   recordCallSite(generator, id);
-  forEachKeptRegister(generator, id, [&generator](int reg, int32_t place, bool) {
+  forEachKeptRegister(generator, kept.restored, [&generator](int reg, int32_t place, bool) {
     emitSseLoad(generator.emitter, reg, frameHalf(place), 8);
   });
   storeCallResult(generator, id);

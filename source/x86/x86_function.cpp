@@ -55,7 +55,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   if (objectBytesOf(generator.module, function) > maximumFrame) {
     return emitOverflowingFunction(emitter, generator.module, row);
   }
-  bool hasLoops = beginFunction(generator, function);
+  bool isQuick = beginFunction(generator, function);
   bool isPlatform = row.convention != LirCallConvention::Own;
   generator.argumentBytes = returnedBytes(generator.module, row);
   generator.parameterPlaces = x86ArgumentPlaces(row.parameterTypes, isPlatform);
@@ -65,6 +65,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   narrowIntegers(generator);
   planFrame(generator);
   placeFrame(generator, false);
+  shareKeptRegisters(generator);
   threadJumps(generator);
   generator.neededBytes = neededBytes(generator);
   generator.epilogue = -1;
@@ -72,7 +73,7 @@ void generateFunction(X86Generator& generator, Id<LirFunction> function) {
   emitter.alignmentPoints.clear();
   emitter.changed = 0;
 
-  generator.functionAlignment = hasLoops && !row.isRare ? loopAlignment : 1;
+  generator.functionAlignment = isQuick && !row.isRare ? loopAlignment : 1;
   while (emitter.position() % generator.functionAlignment != 0) emitPadding(emitter);
   int64_t start = emitter.position();
   defineSymbol(emitter.object, row.symbol, SectionKind::Code, start);

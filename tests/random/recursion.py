@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""recursion.py, used as `programs.py`: writes programs with functions that call themselves while they read a list
-and a text, and change the list and a field. Many leave one of the two."""
+"""recursion.py, used as `programs.py`: writes programs with functions that call themselves and each other while they
+read a list and a text, and change the list, a field and a text that may be the same one. Many leave one of the two."""
 
 import sys
 
@@ -26,12 +26,13 @@ class RecursionWriter(Writer):
                          f"text[{self.index()}] == {self.pick('text[b]', 'char(' + chr(34) + 'a' + chr(34) + ')')}",
                          f"items[{self.index()}] {compare} {self.number(1)}")
 
-    def call(self, name):
+    def call(self):
         a = self.pick("a + 1", "a", "a - 1", "b", "a + 2", "(a * 3 + 1) % 7")
-        return f"self.{name}({a}, {self.pick('b', 'b + 1', 'b - 1', 'a')}, left - 1, text, items)"
+        text = self.pick("text", "text", "text", "text", "text", "text", "self.kept", 'text + "c"')
+        return f"self.{self.pick('search', 'find')}({a}, {self.pick('b', 'b + 1', 'b - 1', 'a')}, left - 1, {text}, items)"
 
     def change(self, depth):
-        form = self.random.randrange(8)
+        form = self.random.randrange(9)
         if form < 2:
             self.line(depth, f"self.total += {self.number(1)}")
         elif form < 4:
@@ -39,17 +40,18 @@ class RecursionWriter(Writer):
         elif form == 4:
             self.line(depth, f"if length(items) {self.pick('< 12', '> 3')}:")
             self.line(depth + 1, f"items.push({self.number(1)})" if "<" in self.lines[-1] else "_ = items.pop()")
+        elif form == 5:
+            self.line(depth, self.pick('self.kept += "b"', 'self.kept += "é"', "self.kept = text"))
 
-    def result(self, name, type):
-        call, other = self.call(name), self.call(name)
+    def result(self, type):
+        call, other = self.call(), self.call()
         if type == "bool":
             return self.pick(call, f"{self.condition()} and {call}", f"{other} or {self.condition()} and {call}",
                              f"not {call}", "true", "false", self.condition())
         return self.pick(call, f"{self.number(1)} + {call}", f"{other} + {call}", f"max({call}, {self.number(1)})",
                          f"{call} * 3 % 1009", self.number(), self.number())
 
-    def function(self, name):
-        type = self.pick("int", "int", "bool")
+    def function(self, name, type):
         self.line(1, f"{name}(a=int, b=int, left=int, text=string, items=[int]) -> {type}:")
         self.line(2, "if left <= 0:")
         self.line(3, "return a > b" if type == "bool" else "return a")
@@ -57,13 +59,16 @@ class RecursionWriter(Writer):
             self.change(2)
             self.line(2, f"if {self.condition()}:")
             self.change(3)
-            self.line(3, f"return {self.result(name, type)}")
-        self.line(2, f"return {self.result(name, type)}")
+            self.line(3, f"return {self.result(type)}")
+        self.line(2, f"return {self.result(type)}")
 
     def write(self):
         self.line(0, "Main:")
         self.line(1, "total = 0")
-        self.function("search")
+        self.line(1, 'kept = "cab"')
+        type = self.pick("int", "int", "bool")
+        self.function("search", type)
+        self.function("find", type)
         self.line(1, "init(args=[string]):")
         self.line(2, "items = [3, 1, 4, 1, 5]")
         for text in ("abcab", "aébaé", "aaaaaaaaaa"):

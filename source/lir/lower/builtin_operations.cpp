@@ -210,6 +210,22 @@ Id<LirNode> lowerListExtreme(CodegenState& state, const IrNode& node, bool maxim
   return extremeScalar(state, element, loadListData(state, list), count, maximum);
 }
 
+/// Stores a few values that count no references one by one, which the optimiser can follow.
+void lowerArrayFill(CodegenState& state, const IrNode& node) {
+  constexpr int64_t maximumStores = 4;
+  const Type& array = arrayOf(state, node);
+  Id<LirNode> value = operandSlot(state, node, 1);
+  if (array.count > maximumStores || needsRefCounting(state, array.first)) {
+    callArrayFunction(state, node, RuntimeFunction::ArrayFill, {value});
+    return;
+  }
+  for (int64_t i = 0; i < array.count; i++) {
+    Id<LirNode> element = elementAddress(state, operandValue(state, node, 0), constInt64(state, i),
+                                         typeSizeOf(state, array.first));
+    copyValue(state, element, value, array.first);
+  }
+}
+
 Id<LirNode> lowerArrayContains(CodegenState& state, const IrNode& node) {
   const Type& array = arrayOf(state, node);
   if (!isScalarKeyType(state, array.first)) {
@@ -401,6 +417,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringTruncate: return run(Run::StringTruncate, {value(0), integer(1), location()});
     case Op::StringClear: return run(Run::StringClear, {value(0)});
     case Op::StringRenew: return run(Run::StringRenew, {value(0)});
+    case Op::StringFit: return call(Run::StringFit, {value(0)});
     case Op::StringStartsWith: return call(Run::StringStartsWith, {value(0), value(1)});
     case Op::StringEndsWith: return call(Run::StringEndsWith, {value(0), value(1)});
     case Op::StringParseInt: return intoNullable(Run::StringParseInt, {value(0)});
@@ -412,7 +429,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::ListNew: {
       Id<Type> list = destinationType(state, node);
-      return call(Run::ListNew, {getTypeDescriptor(state, typeElementOf(state.context, list))});
+      Id<Type> element = typeElementOf(state.context, list);
+      return call(Run::ListNew, {node.integer == 1 ? getLentDescriptor(state, element)
+                                                   : getTypeDescriptor(state, element)});
     }
     case Op::ListLength: return loadHeaderWord(state, node, ListObject::count);
     case Op::ListPush: lowerListPush(state, node); return {};
@@ -452,7 +471,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
     case Op::MapEntry: return lowerMapEntry(state, node);
 
-    case Op::ArrayFill: callArrayFunction(state, node, Run::ArrayFill, {slot(1)}); return {};
+    case Op::ArrayFill: lowerArrayFill(state, node); return {};
     case Op::ArrayContains: return lowerArrayContains(state, node);
     case Op::ArrayGet: lowerArrayGet(state, node); return {};
     case Op::ArrayMin:
@@ -479,6 +498,19 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }
+    case Op::StringAppendPart:
+      if (node.integer != 1) {
+        return run(Run::StringAppendPart, {value(0), value(1), integer(2), integer(3)});
+      }
+      branchOn(module,
+               lirIntCompare(module, LirCompareCode::UnsignedLess, integer(2),
+                             lirRawLoad(module, LirValueType::Int64,
+                                        lirAddOffset(module, value(1), TextObject::count))),
+               [&] {
+                 run(Run::StringAppendChar,
+                     {value(0), call(Run::StringAt, {value(1), integer(2), location()})});
+               });
+      return {};
     case Op::ListCopy: return call(Run::ListCopy, {value(0)});
     case Op::MapCopy: return call(Run::MapCopy, {value(0)});
     case Op::StringUtf16: return call(Run::StringUtf16, {value(0), descriptor(TypeKind::U16)});

@@ -131,6 +131,14 @@ void lowerComparison(CodegenState& state, const IrNode& node) {
     if (node.operation == IrOperator::NotEqual) {
       result = lirNewNode(module, LirOpKind::Xor, Int8, result, boolConst(state, true));
     }
+  } else if (isPlainTuple(state, type)) {
+    using enum IrOperator;
+    bool isSwapped = node.operation == Greater || node.operation == LessOrEqual;
+    result = isBefore(state, type, operandSlot(state, node, isSwapped ? 1 : 0),
+                      operandSlot(state, node, isSwapped ? 0 : 1));
+    if (node.operation == LessOrEqual || node.operation == GreaterOrEqual) {
+      result = lirNewNode(module, LirOpKind::Xor, Int8, result, boolConst(state, true));
+    }
   } else {
     Id<LirNode> order =
         compareValues(state, type, operandSlot(state, node, 0), operandSlot(state, node, 1));

@@ -207,6 +207,39 @@ void writeCompareBody(CodegenState& state, Id<Type> type) {
   lirReturn(module, constInt64(state, 0));
 }
 
+/// The first members that differ decide. Floats that cannot be compared do not differ.
+void writeBeforeBody(CodegenState& state, Id<Type> type) {
+  LowIrModule& module = state.module;
+  Id<LirNode> a = lirParam(module, 0, Pointer);
+  Id<LirNode> b = lirParam(module, 1, Pointer);
+  std::vector<Id<Type>> members = memberTypesOf(state.context, type);
+  for (size_t i = 0; i < members.size(); i++) {
+    Id<Type> member = members[i];
+    Id<LirNode> left = fieldAddress(state, type, a, i);
+    Id<LirNode> right = fieldAddress(state, type, b, i);
+    if (!isScalarKeyType(state, member)) {
+      Id<LirNode> order = compareValues(state, member, left, right);
+      Id<LirNode> isLess =
+          lirIntCompare(module, LirCompareCode::SignedLess, order, constInt64(state, 0));
+      branchOn(module, isNotZero(state, order), [&] { lirReturn(module, widen(state, isLess)); });
+      continue;
+    }
+    left = loadScalar(state, left, member);
+    right = loadScalar(state, right, member);
+    Id<LirNode> less = isLess(state, member, left, right);
+    if (i + 1 == members.size()) return lirReturn(module, widen(state, less));
+    if (isFloatType(state.context, member)) {
+      branchOn(module, less, [&] { lirReturn(module, constInt64(state, 1)); });
+      branchOn(module, isGreater(state, member, left, right),
+               [&] { lirReturn(module, constInt64(state, 0)); });
+    } else {
+      branchOn(module, lirIntCompare(module, LirCompareCode::NotEqual, left, right),
+               [&] { lirReturn(module, widen(state, less)); });
+    }
+  }
+  lirReturn(module, constInt64(state, 0));
+}
+
 // --- Text ---
 
 void appendStructText(CodegenState& state, Id<Type> type, Id<LirNode> builder,
@@ -385,6 +418,20 @@ Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<
   Id<LirNode> less = isLess(state, type, left, right);
   Id<LirNode> greater = isGreater(state, type, left, right);
   return arithmetic(state, LirOpKind::Subtract, widen(state, greater), widen(state, less));
+}
+
+bool isPlainTuple(const CodegenState& state, Id<Type> type) {
+  if (!isTupleType(state.context, type) || !recordOf(state, type)) return false;
+  return std::ranges::all_of(memberTypesOf(state.context, type), [&](Id<Type> member) {
+    return isScalarKeyType(state, member) ||
+           typeKindOf(state.context, member) == TypeKind::String || isPlainTuple(state, member);
+  });
+}
+
+Id<LirNode> isBefore(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b) {
+  Id<LirFunction> helper = getTypeHelper(state, beforePrefix, type, {Pointer, Pointer}, Int64,
+                                         [&] { writeBeforeBody(state, type); });
+  return isNotZero(state, lirCallFunction(state.module, helper, {a, b}));
 }
 
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address) {

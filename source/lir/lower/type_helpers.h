@@ -9,6 +9,11 @@ namespace rung {
 Id<LirNode> equalValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
 /// Negative, zero or positive as a stands before, with or behind b.
 Id<LirNode> compareValues(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
+/// Whether values of the type are tuples of numbers, texts and the like, whose order no function of
+/// the program decides.
+bool isPlainTuple(const CodegenState& state, Id<Type> type);
+/// Of these: a truth value.
+Id<LirNode> isBefore(CodegenState& state, Id<Type> type, Id<LirNode> a, Id<LirNode> b);
 Id<LirNode> hashValue(CodegenState& state, Id<Type> type, Id<LirNode> address);
 void appendValueText(CodegenState& state, Id<Type> type, Id<LirNode> builder, Id<LirNode> address);
 

@@ -465,6 +465,42 @@ Crowd:
             s = s * 31 + value
         return s * 100 + length(xs)
 
+# How results compare with 0, also those that wrapped around.
+Results:
+    left = 3
+    small = u8(254)
+
+    sum(a=int, b=int) -> string:
+        less = "less" if a + b < 0 else "-"
+        least = "least" if a - b >= 0 else "-"
+        if a + b <= 0:
+            less += " or none"
+        if a - b > 0:
+            least += " or more"
+        return less + " " + least
+
+    short(a=i32, b=i32) -> int:
+        found = 0
+        if a + b < 0:
+            found += 1
+        if a * 2 == 0:
+            found += 2
+        if a >> 3 != 0:
+            found += 4
+        if (a & b) > 0:
+            found += 8
+        return found
+
+    # The last one of each is told apart from the others.
+    take() -> string:
+        self.left -= 1
+        if self.left == 0:
+            return "last"
+        self.small += 1
+        if self.small != 0:
+            return "more"
+        return "around"
+
 Main:
     on = true
     counted = 0
@@ -539,6 +575,10 @@ Main:
             sum += u32(reader.short(i) & 0xffff) + u32(reader.wide(i) & 0xffffffff) + u32(reader.long(i) >> 32)
         print(sum, reader.little(3), reader.big(3), reader.short(5), reader.long(7), reader.wide(30))
         print(reader.gap(2), reader.twice(3), reader.changed(4), reader.changed_before(4), reader.little(36), reader.big(35))
+        results = Results()
+        for pair in [(9223372036854775807, 1), (-9223372036854775807 - 1, 1), (5, -5), (-4, -4), (0, 0)]:
+            print(results.sum(pair[0], pair[1]), results.short(i32(pair[0]), i32(pair[1])))
+        print(results.short(i32(2147483647), i32(1)), results.take(), results.take(), results.take(), results.take())
         for size in range(3, 6):
             given = [int]
             for i in range(size):

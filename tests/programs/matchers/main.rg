@@ -160,6 +160,8 @@ Terms:
         return f"{self.sum()} {self.order} {self.at}"
 
 Main:
+    kept = "ab"
+
     # The same on texts, with a place to come back to.
     fits(pattern=string, name=string) -> bool:
         p = 0
@@ -225,6 +227,32 @@ Main:
             return at
         return self.find(text, at + 1, wanted)
 
+    # These two hand both texts on to each other.
+    here(pattern=string, p=int, text=string, t=int) -> bool:
+        if p == length(pattern):
+            return t == length(text)
+        if p + 1 < length(pattern) and pattern[p + 1] == char("*"):
+            return self.star(pattern, p, text, t)
+        return t < length(text) and pattern[p] == text[t] and self.here(pattern, p + 1, text, t + 1)
+
+    star(pattern=string, p=int, text=string, t=int) -> bool:
+        at = t
+        while at < length(text) and text[at] == pattern[p]:
+            at += 1
+        while at >= t:
+            if self.here(pattern, p + 2, text, at):
+                return true
+            at -= 1
+        return false
+
+    # The field grows meanwhile, but not the text that was taken from it.
+    grow(text=string, at=int) -> int:
+        if at == 12 or at >= length(text):
+            return length(text)
+        self.kept += "é" if at == 8 else "b"
+        deeper = self.grow(self.kept if at % 3 == 0 else text, at + 1)
+        return deeper * 3 % 10007 + int(text[at]) + length(text)
+
     # A number that is tested is not the result.
     level(n=int) -> u8:
         if n == 0:
@@ -279,6 +307,12 @@ Main:
             print(pattern, line)
         print(self.mirrored("racecar", 0, 6), self.mirrored("éaaé", 0, 3), self.mirrored("éab", 0, 2))
         print(self.common("abcbdab", "bdcaba", 0, 0), self.common("aébé", "éé✓", 0, 0))
+        for pattern in ["a*bc*", "é*a*b", "ab*é", ""]:
+            line = ""
+            for text in ["aaabcc", "b", "ééab", "abbé", "aé", ""]:
+                line += "x" if self.here(pattern, 0, text, 0) else "."
+            print(pattern, line)
+        print(self.grow(self.kept, 0), self.kept, self.grow("éb", 0), self.kept)
         grid = Grid(["..#..", ".##.#", "....."])
         print(grid.fill(0, 0, 2), grid.fill(4, 0, 3), grid.fill(0, 0, 4), grid.fill(9, 0, 1))
         stack = &Stack()

@@ -80,6 +80,22 @@ Main:
         for i in range(1 << u8(1)):
             print(i, 1 << wide == mask, float(1 << i) * 1.5)
 
+    # Members decide from the left; those that cannot be compared count as equal.
+    orders():
+        none = 0.0 / float(self.masks(0))
+        pairs = [(1.0, u8(200)), (1.0, 100), (none, 3), (none, 4), (0.0, 5), (-0.0, 4), (-1.0, 9)]
+        words = [("b", (1, none), char("x")), ("b", (1, 2.0), char("é")), ("b", (0, 3.0), char("a")), ("", (7, 0.0), char("a"))]
+        for a in pairs:
+            line = ""
+            for b in pairs:
+                line += f" {a < b} {a <= b} {a > b} {a >= b},"
+            print(line)
+        for a in words:
+            line = ""
+            for b in words:
+                line += f" {a < b} {a <= b} {a > b} {a >= b},"
+            print(line)
+
     init(args=[string]):
         shop = &Shop()
         print(shop.read() > shop.read(), shop.read() <= shop.read())
@@ -100,3 +116,4 @@ Main:
         self.leave(false)
         pause
         self.shifts()
+        self.orders()

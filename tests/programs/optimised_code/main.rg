@@ -563,6 +563,14 @@ Main:
             print(climber.climb(i, i * 3 % 5, 1.5, i % 2 == 0, 4, float(i), 7 - i), climber.sum)
         print(climber.find("ab(c)d", 0, char("c")), climber.find("äb(ü)d", 0, char("d")), climber.find("((x)", 0, char("y")))
 
+        items = [1, 2, 3]
+        others = [[4, 5], [6, 7]]
+        for i in range(6):
+            self.exchanged(i % 2 == 0, items)
+            self.perhaps_exchanged(i % 3 == 0, items)
+            others.push([length(items), items[length(items) - 2]])
+        print(items, others)
+
         p = Point(3, 4)
         for i in range(0, 5):
             p = p.moved(i)
@@ -580,8 +588,13 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
+        print(self.gathered(6, 5, 0.5))
         print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
         print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
+        square = [[1.0, 2.0, 3.0], [4.0, 5.0, 6.0], [7.0, 8.0, 10.0]]
+        print(self.product(square, [[0.5, -1.0, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], [[0.0, 0.0, 0.0], [0.0, 0.0, 0.0], [0.0, 0.0, 0.0]]))
+        print(self.product(square, [[0.5, 0.25, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], square))
+        print(self.product([[1.0, 0.5, 2.0], [1.0, 1.0, 0.0]], square, square))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -719,6 +732,19 @@ Main:
             elif text[i] == char(" "):
                 count += 100
         return count
+
+    # Only where all ways have taken something out there is room for one more.
+    exchanged(last=bool, items=[int]):
+        if last:
+            items[0] = items.pop()
+        else:
+            items[0] += items.pop()
+        items.push(7)
+
+    perhaps_exchanged(last=bool, items=[int]):
+        if last:
+            items[0] = items.pop()
+        items.push(8)
 
     # Short constants are compared as numbers.
     signs_of(words=[string]) -> int:
@@ -1047,6 +1073,22 @@ Main:
                 rows[j + 1] = 0
         return f"{most} {least} {bits} {rows}"
 
+    # Between the calls some of what they leave alone changes, and some is not read.
+    gathered(depth=int, a=int, weight=float) -> int:
+        if depth <= 0:
+            return a + int(weight)
+        b = a * 2 + depth
+        c = a ^ depth
+        share = weight * 0.75
+        first = self.gathered(depth - 1, b, share)
+        second = self.gathered(depth - 2, c, share + 1.0)
+        c += second & 15
+        share += 0.5
+        third = self.gathered(depth - 3, c, share)
+        while c > 50:
+            c -= self.gathered(depth - 4, b, weight) & 7 | 8
+        return first + second * 3 + third * 5 + a + b * 7 + c * 11 + int(share * 16.0)
+
     # Each arm says where the next round begins: past a loop, by a number above 127, or where it is.
     states(limit=int, marks=[int]) -> string:
         state = u8(201)
@@ -1080,3 +1122,13 @@ Main:
                     state = u8(201)
             steps = steps * 3 + int(state)
         return f"{steps} {found} {late} {state}"
+
+    # Down two columns at once, unless the rows that are written to are still read.
+    product(a=[[float]], b=[[float]], to=[[float]]) -> [[float]]:
+        for i in range(length(a)):
+            for j in range(length(b[0])):
+                sum = 0.0
+                for k in range(length(b)):
+                    sum += a[i][k] * b[k][j]
+                to[i][j] = sum
+        return to

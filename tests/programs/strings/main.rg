@@ -5,6 +5,35 @@ Shown:
     to_text() -> string:
         return f"<{self.number}>"
 
+# Parts of texts that are appended to others, and to the very text that they are taken from.
+Ends:
+    public text = "äbc"
+    public other = "xyz"
+
+    double():
+        self.text += "1234567" + self.text.slice(0, 5)
+        self.text += self.text.slice(1, 3)
+        self.text += "-" + self.other.slice(-2, 2) + "+" + self.other.slice(2, 90) + self.other.slice(5, 3)
+
+    grow(given=string):
+        self.text += "12345" + given.slice(2, 6) + "/"
+
+    digits(value=int) -> string:
+        digits = "0123456789abcdef"
+        text = ""
+        for i in range(9):
+            digit = (value >> 32 - i * 4 & 31) - 8
+            text += digits.slice(digit, digit + 1)
+        return text
+
+    letters(text=string) -> string:
+        copy = ""
+        for i in range(length(text) + 3):
+            copy += text.slice(i, i + 1)
+            if i == 2:
+                copy += "." + copy.slice(i, i + 1) + copy.slice(4, 5)
+        return copy
+
 # Functions that make texts out of each other's, where one may see what another one makes.
 Labels:
     public kept = "kept"
@@ -29,6 +58,24 @@ Labels:
 
     nested(depth=int) -> string:
         return "" if depth == 0 else "(" + self.nested(depth - 1) + self.dots(depth) + ")"
+
+    # Long, and it puts its own texts together.
+    formula(number=int) -> string:
+        self.kept += to_text(number % 10)
+        if number < 0:
+            return "-" + self.formula(-number)
+        if number < 5:
+            return self.kept
+        match number % 3:
+            case 0:
+                return "(" + self.formula(number / 3) + " * 3)"
+            case 1:
+                return "[" + self.formula(number / 2) + self.kept + self.formula(number % 7) + "]"
+            case _:
+                text = "<" + self.formula(number / 4)
+                for i in range(number % 4):
+                    text += ", " + self.formula(i)
+                return text + ">"
 
     wrap(text=string) -> string:
         result = text + "<"
@@ -144,4 +191,21 @@ Main:
         words = [line]
         line += words[0] + labels.keep(words[0]) + labels.dots(3)
         print(length(line), words[0] == shared, labels.dots(3) + labels.kept)
+        labels.kept = "k"
+        line = labels.formula(-47)
+        print(line, labels.kept, line == Labels().formula(47))
         print(self.side_by_side())
+
+        ends = Ends()
+        ends.double()
+        ends.double()
+        ends.grow(ends.text)
+        print(ends.text, length(ends.text), ends.digits(0x1a2b3c4d5), ends.letters("aé€d"), ends.letters("abcdefghijkl"))
+        line = "ab"
+        shared = line
+        line += "cdefgh" + shared.slice(0, 5) + line.slice(0, 5)
+        words = ["öne", "two"]
+        words[0] += words[0].slice(0, 2) + words[1].slice(0, 2) + words[0].slice(2, 9)
+        for i in range(30):
+            words[1] += words[1].slice(i, i + 1) + words[1].slice(length(words[1]) - 1, 900)
+        print(line, shared, words)
