@@ -27,7 +27,7 @@ struct Candidate {
   std::vector<LiveRange> ranges;  // sorted, apart from each other
   int64_t weight = 0;             // how often it is used, loops counted
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
-  int64_t carriedWeight = 0;      // the same for rounds of inner loops that begin with it
+  int64_t carriedWeight = 0;      // the same for quick rounds that begin with it
   bool isFloat = false;
   bool avoidsGuarded = false;
   bool isEarly = false;     // computed before the function makes its frame
@@ -350,8 +350,7 @@ void collectRanges(AllocationState& state) {
   int position = 0;
   for (size_t block = 0; block < state.blocks.size(); block++) {
     int64_t weight = weightOf(state, block);
-    bool startsRound =
-        state.shape.isInnermostHeader[block] != 0 && state.shape.quietDepth[block] > 0;
+    bool startsRounds = state.shape.startsQuickRounds[block] != 0;
     BlockSpan span{position, position + 2};
     position += 2;
     for (Id<LirNode> id : state.nodesOf(block)) {
@@ -383,7 +382,7 @@ void collectRanges(AllocationState& state) {
       }
       if (Candidate* own = state.find(id)) {
         own->definedAt = at;
-        if (node.kind == LirOpKind::Phi && startsRound) own->carriedWeight = weight;
+        if (node.kind == LirOpKind::Phi && startsRounds) own->carriedWeight = weight;
       }
     }
     spans.push_back(span);
