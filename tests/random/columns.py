@@ -36,9 +36,13 @@ class ColumnWriter(Writer):
         self.line(2, "best = 0.0", "total = 0.0", "last = 1.0", "scale = 0.5", "count = 0", "place = -1", "row = [float]")
         start, end = self.pick("", "", "", "1, "), self.pick("n", "n", "n", "n - 1")
         self.neighbours = ["j - 1", "j - 1"] * (start != "") + ["j + 1", "j + 1"] * (end != "n")
+        # More floats than there are registers.
+        many = [f"m{number}" for number in range(self.pick(0, 0, 0, 9, 18))]
+        for number, one in enumerate(many):
+            self.line(2, f"{one} = float(n * {number}) * 0.25")
         self.line(2, f"for i in range({self.pick('n', 'n', 'length(w)')}):", "    count = i")
         self.line(3, f"for j in range({start}{end}):")
-        self.line(4, f"sum = {self.pick('0.0', '0.0', '0.0', 'total', 'w[j]', self.index('c', 'i', 'j'))}")
+        self.line(4, f"sum = {self.pick('0.0', '0.0', 'scale', 'scale', 'total', 'w[j]', self.index('c', 'i', 'j'))}")
         self.line(4, f"for k in range({self.pick('', '', 'i, ', 'j, ')}{self.pick('n', 'n', 'i', 'length(w)')}):")
         self.line(5, f"sum {self.pick('+', '+', '+', '-')}= {self.term()}")
         if self.chance(0.15):
@@ -46,6 +50,10 @@ class ColumnWriter(Writer):
         self.end(4)
         if not any(sign in line for line in self.lines[-5:] for sign in ("j]", "(j)", "j + 1]", "j - 1]", "= j")):
             self.line(4, "place ^= j")
+        for one in many:
+            self.line(4, f"{one} = {self.pick(f'{one} + sum', f'{one} + sum', f'sum - {one}', f'{one} * 0.5')}")
+        if many:
+            self.line(2, f"best += {' + '.join(many)}")
         self.line(2, 'return f"{best} {total} {last} {scale} {count} {place} {row}"', "")
 
     def write(self):
