@@ -2,10 +2,15 @@
 
 extend Runtime:
     rt_string_chars(text=string, description=int) -> int:
+        count = length(text)
         list = self.rt_list_new(description)
-        self.rt_list_reserve(list, length(text))
+        self.rt_list_reserve(list, count)
+        self.ensure_capacity(list, count)
+        at = Memory.load_i64(list + ListObject.data)
         for character in text:
-            self.rt_list_push4(list, i32(int(character)))
+            Memory.store_32(at, int(character))
+            at += 4
+        Memory.store_64(list + ListObject.count, count)
         return list
 
     rt_string_bytes(text=string, description=int) -> int:
