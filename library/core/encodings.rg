@@ -5,13 +5,27 @@ extend Runtime:
         count = length(text)
         list = self.rt_list_new(description)
         self.rt_list_reserve(list, count)
-        self.ensure_capacity(list, count)
         at = Memory.load_i64(list + ListObject.data)
-        for character in text:
-            Memory.store_32(at, int(character))
-            at += 4
+        if count == self.rt_string_byte_length(text):
+            self.widen_bytes(self.rt_string_data(text), count, at)
+        else:
+            for character in text:
+                Memory.store_32(at, int(character))
+                at += 4
         Memory.store_64(list + ListObject.count, count)
         return list
+
+    # Gives each byte 32 bits at `to`.
+    widen_bytes(start=int, count=int, to=int):
+        for i in range(count / 4):
+            bytes = start + i * 4
+            place = to + i * 16
+            Memory.store_32(place, Memory.load_u8(bytes))
+            Memory.store_32(place + 4, Memory.load_u8(bytes + 1))
+            Memory.store_32(place + 8, Memory.load_u8(bytes + 2))
+            Memory.store_32(place + 12, Memory.load_u8(bytes + 3))
+        for i in range(count & -4, count):
+            Memory.store_32(to + i * 4, Memory.load_u8(start + i))
 
     rt_string_bytes(text=string, description=int) -> int:
         size = self.rt_string_byte_length(text)

@@ -46,6 +46,34 @@ extend Runtime:
         Memory.store_64(text + TextObject.size, size + added_size)
         Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added_count)
 
+    # Appends what `rt_string_slice` would give. The text may be the very string in the place.
+    rt_string_append_part(place=int, text=string, start=int, end=int):
+        source = Machine.text_address(text)
+        count = Memory.load_i64(source + TextObject.count)
+        first = clamp(start, 0, count)
+        added = clamp(end, first, count) - first
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        if added < 8 and Memory.load_i64(source + TextObject.size) == count and self.has_room(object, size + 6):
+            Memory.store_64(Memory.load_i64(object + TextObject.data) + size, self.short_word(source, first, added))
+            Memory.store_64(object + TextObject.hash, 0)
+            Memory.store_64(object + TextObject.size, size + added)
+            Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + added)
+        else:
+            self.append_long_part(place, source, first, added)
+
+    append_long_part(place=int, source=int, first=int, added=int):
+        from_byte = self.byte_offset(source, first)
+        added_size = self.byte_offset(source, first + added) - from_byte
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        data = self.room_behind(place, object, size + added_size)
+        text = Memory.load_i64(place)
+        Memory.copy_memory(data + size, Memory.load_i64(source + TextObject.data) + from_byte, added_size)
+        Memory.store_8(data + size + added_size, 0)
+        Memory.store_64(text + TextObject.size, size + added_size)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added)
+
     # Makes the string in the place the caller's own, with a buffer for so many bytes, and gives the
     # address of its text.
     room_behind(place=int, object=int, size=int) -> int:

@@ -107,6 +107,8 @@ TEST(OptimizedListing, ShowsEachPass) {
         {"Labels_formula", "Labels_formula_Appended", 1, 1},
         // What may be kept leaves the room behind in which it grew.
         {"Main_grown", "rt_string_fit", 1, 1}}},
+      // A list that begins with several elements gets them without a call for each.
+      {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
       // A function that another one calls in two places, and nobody else, stands there. One that
       // texts come back to asks once whether they are plain.
       {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
@@ -205,6 +207,7 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
+  EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.

@@ -47,9 +47,9 @@ enum class BuiltinOperation : uint8_t {
   CharFromString,      // string -> char
   CharFromInt,         // integer -> char
   // Lists.
-  ListNew,       // -> list (owned)
+  ListNew,       // -> list (owned; does not count its elements when `integer` is 1)
   ListLength,    // list -> int
-  ListPush,      // list, element*
+  ListPush,      // list, element* (borrowed when `integer` is 1)
   ListPop,       // list -> element (owned)
   ListInsert,    // list, int, element*
   ListRemoveAt,  // list, int -> element (owned)
@@ -96,9 +96,11 @@ enum class BuiltinOperation : uint8_t {
   // string, string, &int position -> string (owned): the part that begins at that byte. The
   // position moves on to the next part, behind the last one to -1.
   StringNextPart,
-  StringAppendInt,  // &string, integer or character
-  ListCopy,         // list -> list (owned)
-  MapCopy,          // map -> map (owned)
+  StringAppendInt,   // &string, integer or character
+  StringAppendPart,  // &string, string, int, int: what `StringSlice` would give, which is one
+                     // character or nothing when `integer` is 1; the optimiser makes it
+  ListCopy,          // list -> list (owned)
+  MapCopy,           // map -> map (owned)
   // Channels and tasks.
   ChannelNew,         // capacity -> channel (owned)
   ChannelLength,      // channel -> int
@@ -180,7 +182,7 @@ enum class OperationChange : uint8_t {
 };
 
 /// A reference that the operation only lends or borrows when the node's `integer` is 1.
-enum class OperationLoan : uint8_t { None, Result, Key };
+enum class OperationLoan : uint8_t { None, Result, Key, Item };
 
 /// What a result has to do with the first operand.
 enum class OperationSource : uint8_t {

@@ -27,24 +27,6 @@ struct PieceChain {
   Id<IrNode> userOf(const Piece& piece) const { return piece.append ? piece.append : sum; }
 };
 
-/// The node that releases the value, which nothing but this node and the user needs.
-Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user) {
-  const std::vector<Id<IrNode>>& uses = search.usesOf(value);
-  if (uses.size() != 2 || uses[0] == uses[1]) return {};
-  Id<IrNode> release = uses[0] == user ? uses[1] : uses[0];
-  bool fits = (uses[0] == user || uses[1] == user) &&
-              search.node(release).kind == IrNodeKind::Release && search.isBefore(user, release);
-  return fits ? release : Id<IrNode>{};
-}
-
-/// Whether the value is the same at the earlier node as at the later one, in the same block.
-bool isKnownBefore(const TextSearch& search, Id<IrLocal> value, Id<IrNode> earlier,
-                   Id<IrNode> later) {
-  return std::ranges::none_of(search.definitionsOf(value), [&](Id<IrNode> definition) {
-    return search.isBefore(earlier, definition) && search.isBefore(definition, later);
-  });
-}
-
 /// Whether the node makes a text of a number or a character, which can be appended as it is.
 bool isShownDirectly(const TextSearch& search, Id<IrNode> id) {
   if (search.isOperation(id, BuiltinOperation::StringFromChar)) return true;

@@ -22,4 +22,20 @@ bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address) {
   });
 }
 
+Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user) {
+  const std::vector<Id<IrNode>>& uses = search.usesOf(value);
+  if (uses.size() != 2 || uses[0] == uses[1]) return {};
+  Id<IrNode> release = uses[0] == user ? uses[1] : uses[0];
+  bool fits = (uses[0] == user || uses[1] == user) &&
+              search.node(release).kind == IrNodeKind::Release && search.isBefore(user, release);
+  return fits ? release : Id<IrNode>{};
+}
+
+bool isKnownBefore(const TextSearch& search, Id<IrLocal> value, Id<IrNode> earlier,
+                   Id<IrNode> later) {
+  return std::ranges::none_of(search.definitionsOf(value), [&](Id<IrNode> definition) {
+    return search.isBefore(earlier, definition) && search.isBefore(definition, later);
+  });
+}
+
 }  // namespace rung

@@ -48,4 +48,10 @@ Id<Type> placeType(TextSearch& search);
 /// Whether all that happens to the address is that texts and numbers are appended there.
 bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address);
 
+/// The node that releases the value, which nothing but this node and the user needs.
+Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user);
+/// Whether the value is the same at the earlier node as at the later one, in the same block.
+bool isKnownBefore(const TextSearch& search, Id<IrLocal> value, Id<IrNode> earlier,
+                   Id<IrNode> later);
+
 }  // namespace rung

@@ -8,6 +8,7 @@
 #include "link/elf_libraries.h"
 #include "link/elf_writer.h"
 #include "link/function_cache.h"
+#include "link/function_packing.h"
 #include "link/macho_writer.h"
 #include "link/pe_writer.h"
 #include "link/program_data.h"
@@ -43,6 +44,7 @@ std::vector<Id<LirGlobal>> compileFunctions(CodegenUnit& unit,
     return std::ranges::find(unpacking, function) != unpacking.end();
   });
   compileFunctionsCached(unit, functions);
+  if (lir.compactCalls) packFunctions(unit);
   addNewGlobals();
   dropUnusedGlobals(unit, unpacking, globals);
   std::vector<Id<LirGlobal>> packed = selectPackedGlobals(unit, globals);

@@ -247,6 +247,30 @@ TEST(Link, GlobalsFollowTheFunctionsThatUseThem) {
   EXPECT_EQ(orderGlobals(unit), (std::vector{used, target, unused}));
 }
 
+TEST(Link, ShortFunctionsFillTheRoomBeforeLoops) {
+  Program program;
+  LowIrModule& module = program.module;
+  module.compactCalls = true;
+  lirUnreachable(module);
+  Id<LirFunction> loop = lirNewFunction(module, Text("rt_loop"), {}, LirValueType::None);
+  lirSetFunction(module, loop);
+  Id<LirBlock> round = lirNewBlock(module);
+  lirBranch(module, round);
+  module.currentBlock = round;
+  lirBranch(module, round);
+  Id<LirFunction> shorter = lirNewFunction(module, Text("rt_shorter"), {}, LirValueType::None);
+  lirSetFunction(module, shorter);
+  lirReturn(module);
+  CodegenUnit unit(module, {Platform::Linux, Architecture::X64});
+  generateNativeCode(unit, program.entry);
+  auto placeOf = [&](Id<LirFunction> id) {
+    return unit.module.symbols[size_t(module.functions[id].symbol.index)].offset;
+  };
+  EXPECT_EQ(placeOf(program.entry), 0);
+  EXPECT_EQ(placeOf(shorter), 16);
+  EXPECT_EQ(placeOf(loop), 32);
+}
+
 TEST(Link, PacksTheDataOfLargePrograms) {
   const struct {
     const char* name;

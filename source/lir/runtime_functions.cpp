@@ -32,6 +32,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringAppend, {"rt_string_append", {Address, String}}},
     {F::StringAppendChar, {"rt_string_append_char", {Address, Int32}}},
     {F::StringAppendInt, {"rt_string_append_int", {Address, Int64}}},
+    {F::StringAppendPart, {"rt_string_append_part", {Address, String, Int64, Int64}}},
     {F::StringAppendUint, {"rt_string_append_uint", {Address, Int64}}},
     {F::StringJoinParts, {"rt_string_join_parts", {Int64, Address}, String}},
     {F::StringFormatParts, {"rt_string_format_parts", {Int64, Address}, String}},

@@ -33,6 +33,7 @@ enum class RuntimeFunction : uint16_t {
   StringAppend,
   StringAppendChar,
   StringAppendInt,
+  StringAppendPart,
   StringAppendUint,
   StringJoinParts,
   StringFormatParts,

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "lir/runtime_layout.h"
+#include "lir/symbol_names.h"
 #include "support/arithmetic.h"
 
 namespace rung {
@@ -350,6 +351,17 @@ bool pushesOnceEachRound(const AppendState& state, int index,
   });
 }
 
+/// Whether the list was made here for numbers of this type. Nobody reads them as another one.
+bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
+  std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
+  Id<LirFunction> maker = calleeFunction(optimizer, list);
+  if (name.empty() || !maker || maker != optimizer.known.listNew) return false;
+  const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
+  return element.kind == LirOpKind::SymbolAddress &&
+         optimizer.module.symbols[element.symbol].name.view() ==
+             joinTexts(typeDescriptorPrefix, name);
+}
+
 }  // namespace
 
 int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call) {
@@ -359,6 +371,23 @@ int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call) {
 
 Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
   return lirOperand(optimizer.module, nodeAt(optimizer, call), index);
+}
+
+void storePushed(LirOptimizer& optimizer, Id<LirNode> call, Id<LirNode> place) {
+  LowIrModule& module = optimizer.module;
+  int size = pushedBytes(optimizer, call);
+  Id<LirNode> element = argumentOf(optimizer, call, 1);
+  LirValueType type = size == 1 ? Int8 : size == 4 ? Int32 : Int64;
+  if (const LirNode& cast = nodeAt(optimizer, element); cast.kind == LirOpKind::BitCast) {
+    element = cast.a;
+    type = nodeAt(optimizer, element).type;
+  }
+  if (isNewListOf(optimizer, argumentOf(optimizer, call, 0), type)) {
+    lirTypedStore(module, type, element, place, LirHome::Element);
+  } else {
+    lirStore(module, type, element, place);
+  }
+  nodeAt(optimizer, nodesOf(optimizer, module.currentBlock).back()).immediate = 1;
 }
 
 bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call) {

@@ -58,6 +58,9 @@ int pushedBytes(const LirOptimizer& optimizer, Id<LirNode> call);
 
 Id<LirNode> argumentOf(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index);
 
+/// Appends to the current block what stores the element of such a call at the address.
+void storePushed(LirOptimizer& optimizer, Id<LirNode> call, Id<LirNode> place);
+
 /// Whether the call appends a character to a text.
 bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call);
 

@@ -118,6 +118,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   if (currentBlocks(optimizer).size() > maximumFinishedBlocks) return;
   constexpr AfterPass simplify = AfterPass::Simplify;
   bool changed = shortenTextReads(optimizer, reads);
+  changed |= runPass(optimizer, "fillNewLists", fillNewLists, simplify);
   if (runPass(
           optimizer, "shortenAppends",
           [](LirOptimizer& state) { return shortenAppends(state, true); }, simplify)) {
@@ -195,6 +196,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
       runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
       mergeEqualValues(optimizer);
+    }
+    if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
+      hoistFromCopies(optimizer);
     }
     runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);

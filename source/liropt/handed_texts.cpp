@@ -206,9 +206,10 @@ void callDirectly(LirOptimizer& optimizer, const Separation& own,
     std::vector<Id<LirNode>> given;
     for (int index : other->texts) given.push_back(lirOperand(module, node, index));
     // One text that is not plain is enough, but which one that is nobody knows.
-    const auto& [needed, known] = isPlain ? std::tie(given, texts) : std::tie(texts, given);
+    const std::vector<Id<LirNode>>& needed = isPlain ? given : texts;
+    const std::vector<Id<LirNode>>& known = isPlain ? texts : given;
     bool isKnown = std::ranges::all_of(
-        needed, [&known](Id<LirNode> text) { return std::ranges::count(known, text) > 0; });
+        needed, [&](Id<LirNode> text) { return std::ranges::count(known, text) > 0; });
     if (isKnown) node.symbol = module.functions[isPlain ? other->plain : other->slow].symbol;
   });
 }

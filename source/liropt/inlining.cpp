@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <optional>
 
+#include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
 #include "liropt/passes.h"
 
@@ -8,6 +9,7 @@ namespace rung {
 namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
+constexpr int64_t maximumForeignCost = 80;  // the same of a function of the library in the program
 constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
@@ -67,12 +69,20 @@ bool isInTailPosition(const LirOptimizer& optimizer, const CallPlace& place) {
          isBareReturn(optimizer, followBranches(optimizer, next.target));
 }
 
+/// Whether the function belongs to the program, whose start often has all of it inside.
+bool isOwn(const LirOptimizer& optimizer, Id<LirFunction> id) {
+  const LirFunction& function = optimizer.module.functions[id];
+  return !function.text.empty() || function.linkName == programEntryName;
+}
+
 /// Whether a copy leaves nothing behind: no other call, no address, no other unit, no copies of the
 /// caller.
 bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
   const FunctionFacts& facts = optimizer.facts[callee];
+  bool isForeign = isOwn(optimizer, optimizer.function) && !isOwn(optimizer, callee);
   return optimizer.function != optimizer.known.stringAt && facts.callSites == 1 &&
-         !facts.addressTaken && facts.cost <= maximumSingleSiteCost &&
+         !facts.addressTaken &&
+         facts.cost <= (isForeign ? maximumForeignCost : maximumSingleSiteCost) &&
          !optimizer.module.functions[callee].keepInUnit;
 }
 

@@ -19,6 +19,9 @@ struct ParameterFacts {
   bool escapes = true;       // the address may be known to others afterwards
   int64_t writtenBytes = 0;  // always written as a whole before anything is read
   bool isPrivate = false;    // nobody else can touch the memory before the function returns
+  /// Of functions that call themselves: calls from elsewhere pass no smaller number. -1 when nobody
+  /// knows.
+  int8_t least = -1;
 };
 
 /// What a call may write that its caller can read.

@@ -104,6 +104,39 @@ TEST(LowLevelOptimizer, RecursionInTailPositionBecomesALoop) {
   }
 }
 
+TEST(LowLevelOptimizer, RecursionThatBeginsAboveItsEndMakesNoCalls) {
+  const struct {
+    int64_t start;
+    int64_t step;
+    bool ends;
+  } cases[] = {{5, 1, true}, {0, 1, true}, {-1, 1, false}, {5, 2, false}};
+  for (auto [start, step, ends] : cases) {
+    SCOPED_TRACE(start * step);
+    Program p(1);
+    p.module.functions[p.function].keep = false;
+    Id<LirNode> n = p.parameter(0);
+    Id<LirBlock> end = lirNewBlock(p.module);
+    Id<LirBlock> again = lirNewBlock(p.module);
+    lirCondBranch(p.module, p.equal(n, 0), end, again);
+    p.begin(end);
+    lirReturn(p.module, p.number(0));
+    p.begin(again);
+    Id<LirNode> rest =
+        lirCallFunction(p.module, p.function, {p.binary(LirOpKind::Add, n, p.number(-step))});
+    lirReturn(p.module, p.binary(LirOpKind::Add, rest, n));
+    // A counter begins at the number and goes on.
+    Id<LirFunction> called = p.function;
+    p.function = lirNewFunction(p.module, Text("starter"), {}, int64Type);
+    p.module.functions[p.function].keep = true;
+    lirSetFunction(p.module, p.function);
+    Id<LirNode> counter = p.variable(start);
+    p.change(counter, LirOpKind::Add, p.number(3));
+    lirReturn(p.module, lirCallFunction(p.module, called, {p.value(counter)}));
+    p.optimize();
+    EXPECT_EQ(p.find(LirOpKind::Call).empty(), ends);
+  }
+}
+
 TEST(LowLevelOptimizer, EarlierTestsDecideLaterOnes) {
   using enum LirCompareCode;
   const struct {

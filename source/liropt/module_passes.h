@@ -29,6 +29,8 @@ void emptyIdleFunctions(LirOptimizer& optimizer);
 void makeDispatchedCallsDirect(LirOptimizer& optimizer);
 /// Fills `callSites` and `addressTaken`.
 void countCallSites(LirOptimizer& optimizer);
+/// Fills `least` of the parameters, whose functions have been looked at before.
+void findRecursionStarts(LirOptimizer& optimizer);
 /// Fills `isRare` of the functions, whose calls have been counted.
 void markRareFunctions(LirOptimizer& optimizer);
 /// Fills `parameters`, `role` and `countedType`. Gets all functions, callees first.

@@ -56,9 +56,10 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   mixValue(hasher, int64_t(role));
   hashStringInto(hasher, countedType);
   mixValue(hasher, int64_t(parameters.size()));
-  for (const auto& [isOnlyRead, escapes, writtenBytes, isPrivate] : parameters) {
+  for (const auto& [isOnlyRead, escapes, writtenBytes, isPrivate, least] : parameters) {
     mixValue(hasher, int64_t(isOnlyRead) | int64_t(escapes) << 1 | int64_t(isPrivate) << 2);
     mixValue(hasher, writtenBytes);
+    mixValue(hasher, least);
   }
   mixValue(hasher, returnedParameter);
   int64_t flags = 0;

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 
 // What a call may change has to be read again behind it. In a loop that calls something only in
 // some of its rounds, the others go round a loop of their own, which keeps in values what it reads.
@@ -58,7 +58,9 @@ bool isQuiet(const FunctionRounds& rounds, int block) {
   const std::vector<Id<LirNode>>& nodes = nodesAt(rounds.optimizer, block);
   // This will become a few stores, and a call on a way of its own.
   auto isShortAppend = [&](Id<LirNode> node) {
-    return changesOnlyList(rounds.optimizer, node) && !nodeAt(rounds.optimizer, node).isSlowPath;
+    return (changesOnlyList(rounds.optimizer, node) &&
+            !nodeAt(rounds.optimizer, node).isSlowPath) ||
+           appendsCharacter(rounds.optimizer, node);
   };
   return std::all_of(nodes.begin(), nodes.end(), [&](Id<LirNode> node) {
     return fillsOwnSlot(rounds.optimizer, node) || isShortAppend(node) ||

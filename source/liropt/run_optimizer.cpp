@@ -268,6 +268,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   findAllWrites(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
+  findRecursionStarts(optimizer);
   markRareFunctions(optimizer);
   std::optional<OptimizedFunctions> kept;
   if (cache != nullptr) kept.emplace(optimizer, *cache);

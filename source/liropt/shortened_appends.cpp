@@ -2,7 +2,6 @@
 #include <bit>
 
 #include "lir/runtime_layout.h"
-#include "lir/symbol_names.h"
 #include "liropt/appending_loops.h"
 #include "support/arithmetic.h"
 
@@ -450,17 +449,6 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
   }
 }
 
-/// Whether the list was made here for numbers of this type. Nobody reads them as another one.
-bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
-  std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
-  Id<LirFunction> maker = calleeFunction(optimizer, list);
-  if (name.empty() || !maker || maker != optimizer.known.listNew) return false;
-  const LirNode& element = nodeAt(optimizer, argumentOf(optimizer, list, 0));
-  return element.kind == LirOpKind::SymbolAddress &&
-         optimizer.module.symbols[element.symbol].name.view() ==
-             joinTexts(typeDescriptorPrefix, name);
-}
-
 /// Appends an element of a list whose state is kept, or read from its header.
 void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept, Id<LirNode> call,
                Id<LirBlock> slow) {
@@ -477,19 +465,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
                                      : writer.word(list, ListObject::data, Pointer);
   int size = pushedBytes(writer.optimizer, call);
   Id<LirNode> bytes = writer.multiply(count, writer.number(size));
-  Id<LirNode> element = argumentOf(writer.optimizer, call, 1);
-  LirValueType type = size == 1 ? Int8 : size == 4 ? Int32 : Int64;
-  if (const LirNode& cast = nodeAt(writer.optimizer, element); cast.kind == LirOpKind::BitCast) {
-    element = cast.a;
-    type = nodeAt(writer.optimizer, element).type;
-  }
-  Id<LirNode> place = writer.behind(data, bytes);
-  if (isNewListOf(writer.optimizer, list, type)) {
-    lirTypedStore(module, type, element, place, LirHome::Element);
-  } else {
-    lirStore(module, type, element, place);
-  }
-  nodeAt(writer.optimizer, nodesOf(writer.optimizer, module.currentBlock).back()).immediate = 1;
+  storePushed(writer.optimizer, call, writer.behind(data, bytes));
   Id<LirNode> newCount = writer.add(count, writer.number(1));
   if (kept != nullptr) {
     lirStore(module, Int64, newCount, kept->size);

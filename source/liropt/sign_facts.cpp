@@ -33,6 +33,9 @@ struct FactState {
   std::vector<int> nextEntry{};    // the nearest dominator where something holds, with the block
   Map<Id<LirNode>, bool> signs{};  // of phis: not negative
   Map<Id<LirNode>, int64_t> bounds{};
+  /// What was proved of a value in a block, so that sums of sums take no longer than they are.
+  Map<std::pair<Id<LirNode>, int>, int64_t> provedBounds{};
+  Set<std::pair<Id<LirNode>, int>> provedSigns{};
   /// Of marked loads: equal numbers mean that no header word changed in between.
   Map<Id<LirNode>, int> memoryVersion{};
   int valuesLeft = 0;
@@ -273,6 +276,7 @@ int64_t boundOfOperation(FactState& state, Id<LirNode> id, int depth) {
 }
 
 int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block) {
+  if (const int64_t* proved = state.provedBounds.find(std::pair{value, block})) return *proved;
   if (depth > maximumDepth || state.valuesLeft-- <= 0) return -1;
   int64_t bound = -1;
   if (block >= 0 && !state.isNumber(value)) {
@@ -282,7 +286,9 @@ int64_t upperBound(FactState& state, Id<LirNode> value, int depth, int block) {
   }
   if (bound < 0) bound = boundOfOperation(state, value, depth + 1);
   int bits = bitsOf(state.at(value).type);
-  return bound <= maximumBound && (bits > 62 || bound <= int64_t(1) << (bits - 1)) ? bound : -1;
+  if (bound > maximumBound || (bits <= 62 && bound > int64_t(1) << (bits - 1))) return -1;
+  if (bound >= 0) state.provedBounds.add({value, block}, bound);
+  return bound;
 }
 
 /// Whether the compare says that the value is less than another one.
@@ -368,6 +374,8 @@ bool isNonNegativePhi(FactState& state, Id<LirNode> phi, int depth) {
   if (!result) {  // others may have been built on it
     state.signs.clear();
     state.bounds.clear();
+    state.provedBounds.clear();
+    state.provedSigns.clear();
   }
   state.signs[phi] = result;
   return result;
@@ -408,9 +416,7 @@ int64_t depthBelowZero(FactState& state, Id<LirNode> value, int depth) {
   return deepest;
 }
 
-bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
-  if (block < 0) block = state.positionOf(value);
-  if (depth++ > maximumDepth || state.valuesLeft-- <= 0) return false;
+bool isOperationNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
   const LirNode& node = state.at(value);
   auto isPositive = [&](Id<LirNode> number) {
     return state.isNumber(number) && state.number(number) > 0;
@@ -456,6 +462,15 @@ bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
     case LirOpKind::Phi: return isNonNegativePhi(state, value, depth);
     default: return false;
   }
+}
+
+bool isNonNegative(FactState& state, Id<LirNode> value, int depth, int block) {
+  if (block < 0) block = state.positionOf(value);
+  if (state.provedSigns.contains(std::pair{value, block})) return true;
+  if (depth > maximumDepth || state.valuesLeft-- <= 0) return false;
+  if (!isOperationNonNegative(state, value, depth + 1, block)) return false;
+  state.provedSigns.add({value, block});
+  return true;
 }
 
 /// The same for the place of a node, where a branch above may have asked for the sign.

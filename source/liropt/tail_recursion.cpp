@@ -234,6 +234,33 @@ void finishReturns(LoopBuilder& loop, const std::vector<TailCall>& calls, LirOpK
   }
 }
 
+/// Lets what was gathered come first in the sum that the block adds to it: each call in there can
+/// then go on with it. False, and nothing changes, when there is no such sum.
+bool gatherBeforeTerms(LoopBuilder& loop, Id<LirBlock> block, LirOpKind operation,
+                       Id<LirNode> sum) {
+  LirOptimizer& optimizer = loop.optimizer;
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  Map<Id<LirNode>, int> uses;
+  forEachUse(optimizer, [&uses](Id<LirNode> value, Id<LirNode>) { uses[value]++; });
+  auto placeOf = [&nodes](Id<LirNode> node) { return std::ranges::find(nodes, node); };
+  Id<LirNode> parent{};
+  Id<LirNode> first = sum;
+  while (nodeAt(optimizer, first).kind == operation && placeOf(first) != nodes.end() &&
+         uses.valueOr(first, 0) == (parent ? 1 : 0)) {
+    parent = first;
+    first = nodeAt(optimizer, first).a;
+  }
+  if (!parent) return false;
+  Id<LirNode> second = nodeAt(optimizer, parent).b;
+  bool isBeforeCall = isOwnCall(optimizer, second) && placeOf(second) != nodes.end() &&
+                      (placeOf(first) == nodes.end() || placeOf(first) < placeOf(second));
+  Id<LirNode> gathered = lirAppendNode(optimizer.module, operation, nodeAt(optimizer, parent).type,
+                                       loop.accumulator->node, first);
+  nodes.insert(placeOf(isBeforeCall ? second : parent), gathered);
+  nodeAt(optimizer, parent).a = gathered;
+  return true;
+}
+
 /// Gives what the rounds have gathered up to here.
 Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -251,8 +278,10 @@ Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
   Id<LirNode> gathered = loop.accumulator->node;
   if (tail.operation) {
     const LirNode operation = nodeAt(optimizer, tail.operation);
-    gathered = loop.append(tail.block, operation.kind, operation.type, gathered,
-                           mapped(loop.phiOfParameter, tail.extra));
+    Id<LirNode> extra = mapped(loop.phiOfParameter, tail.extra);
+    gathered = gatherBeforeTerms(loop, tail.block, operation.kind, extra)
+                   ? extra
+                   : loop.append(tail.block, operation.kind, operation.type, gathered, extra);
   }
   loop.accumulator->add(tail.block, gathered);
   return gathered;
@@ -424,6 +453,76 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
   });
 }
 
+/// The least number that the parameter can be in the block when it is never less than `least`: the
+/// tests on the way there say more.
+int64_t leastInBlock(const LirOptimizer& optimizer, const DominatorTree& tree,
+                     Id<LirNode> parameter, int block, int64_t least) {
+  std::vector<int64_t> excluded;
+  for (; block > 0; block = tree.immediate[size_t(block)]) {
+    const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
+    Id<LirBlock> own = optimizer.graph.blocks[size_t(block)];
+    if (before.size() != 1) continue;
+    Id<LirNode> choice = terminatorOf(optimizer, optimizer.graph.blocks[size_t(before[0])],
+                                      LirOpKind::ConditionalBranch);
+    if (!choice) continue;
+    const LirNode& branch = nodeAt(optimizer, choice);
+    const LirNode& compare = nodeAt(optimizer, branch.a);
+    if (compare.kind != LirOpKind::IntCompare || compare.a != parameter ||
+        !isIntConstant(optimizer, compare.b) || branch.target == branch.falseTarget) {
+      continue;
+    }
+    int64_t number = signedConstant(optimizer, compare.b);
+    LirCompareCode code = compareCode(compare);
+    if (branch.target != own) code = negatedCompare(code);
+    if (code == LirCompareCode::NotEqual) excluded.push_back(number);
+    if (code == LirCompareCode::SignedGreaterOrEqual) least = std::max(least, number);
+    if (code == LirCompareCode::SignedGreater && number < INT64_MAX) {
+      least = std::max(least, number + 1);
+    }
+  }
+  while (std::ranges::find(excluded, least) != excluded.end()) least++;
+  return least;
+}
+
+/// Whether a parameter falls from call to call, but never below where the program may begin: then
+/// there is an end.
+bool fallsToEnd(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
+  DominatorTree tree = computeDominators(optimizer);
+  auto keepsAbove = [&](const LirNode& parameter, Id<LirNode> id, int64_t least) {
+    for (int block = 0; block < optimizer.graph.size(); block++) {
+      for (Id<LirNode> node : nodesAt(optimizer, block)) {
+        if (calleeFunction(optimizer, node) != optimizer.function) continue;
+        if (!isOwnCall(optimizer, node)) return false;
+        Id<LirNode> passed =
+            lirOperand(optimizer.module, nodeAt(optimizer, node), parameter.immediate);
+        const LirNode& sum = nodeAt(optimizer, passed);
+        bool isSmaller = sum.kind == LirOpKind::Add && sum.a == id &&
+                         isIntConstant(optimizer, sum.b) && signedConstant(optimizer, sum.b) < 0 &&
+                         signedConstant(optimizer, sum.b) >= -largestStep;
+        bool isAbove =
+            passed == id ||
+            (isIntConstant(optimizer, passed) && signedConstant(optimizer, passed) >= least) ||
+            (isSmaller && leastInBlock(optimizer, tree, id, block, least) >=
+                              least - signedConstant(optimizer, sum.b));
+        if (!isAbove) return false;
+      }
+    }
+    return true;
+  };
+  const std::vector<ParameterFacts>& facts = optimizer.facts[optimizer.function].parameters;
+  const std::vector<Id<LirNode>>& first = nodesOf(optimizer, currentBlocks(optimizer)[0]);
+  return std::ranges::any_of(first, [&](Id<LirNode> id) {
+    const LirNode& parameter = nodeAt(optimizer, id);
+    if (parameter.kind != LirOpKind::Parameter || parameter.type != LirValueType::Int64 ||
+        size_t(parameter.immediate) >= facts.size() || stepOf(optimizer, calls, id) >= 0) {
+      return false;
+    }
+    int64_t least = facts[size_t(parameter.immediate)].least;
+    return least >= 0 &&
+           (keepsAbove(parameter, id, least) || (least > 0 && keepsAbove(parameter, id, 0)));
+  });
+}
+
 /// A parameter that goes step by step towards a number, where the function perhaps returns.
 struct StepGoal {
   Id<LirNode> parameter{};
@@ -536,7 +635,7 @@ bool eliminateTailRecursion(LirOptimizer& optimizer) {
   std::vector<TailCall> calls = findTailCalls(optimizer, operation);
   if (calls.empty()) return changed;
 
-  bool isEndless = !endsSurely(optimizer, calls);
+  bool isEndless = !endsSurely(optimizer, calls) && !fallsToEnd(optimizer, calls);
   StepGoal goal;
   if (isEndless) {
     goal = findStepGoal(optimizer, calls);

@@ -54,6 +54,14 @@ void emitAbsoluteOperand(X86Emitter& emitter, const Opcode& opcode, int regBits,
   emitWord32(emitter, memory.displacement);
 }
 
+/// Whether the base, which cannot stand without a displacement, had better change places with the
+/// index: with all three "lea" takes three times as long.
+bool isBetterAsIndex(const X86Memory& memory) {
+  auto needsDisplacement = [](int base) { return (base & 7) == rbp; };
+  return memory.index >= 0 && memory.scale == 0 && memory.displacement == 0 && !memory.symbol &&
+         memory.base >= 0 && needsDisplacement(memory.base) && !needsDisplacement(memory.index);
+}
+
 /// `trailing` counts the bytes of the instruction behind the displacement.
 void emitMemOperand(X86Emitter& emitter, const Opcode& opcode, int reg, const X86Memory& memory,
                     int trailing = 0) {
@@ -62,6 +70,11 @@ void emitMemOperand(X86Emitter& emitter, const Opcode& opcode, int reg, const X8
     fromStack.base = rsp;
     fromStack.displacement -= 8;
     return emitMemOperand(emitter, opcode, reg, fromStack, trailing);
+  }
+  if (isBetterAsIndex(memory)) {
+    X86Memory exchanged = memory;
+    std::swap(exchanged.base, exchanged.index);
+    return emitMemOperand(emitter, opcode, reg, exchanged, trailing);
   }
   int regBits = (reg & 7) << 3;
   if (!emitter.is64 && (memory.symbol || memory.base < 0)) {

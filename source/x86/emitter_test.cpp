@@ -38,6 +38,10 @@ std::string registerName(int number, char width) {
 std::string memoryName(const X86Memory& memory, bool is64) {
   if (memory.symbol && is64) return "[rip+0x0]";
   if (memory.base < 0 && memory.index < 0) return "ds:0x0";
+  bool isPlainSum = memory.index >= 0 && memory.scale == 0 && memory.displacement == 0;
+  if (isPlainSum && !memory.symbol && (memory.base & 7) == rbp && (memory.index & 7) != rbp) {
+    return memoryName({.base = memory.index, .index = memory.base}, is64);
+  }
   char width = is64 ? 'q' : 'd';
   std::string text = '[' + (memory.base < 0 ? "" : registerName(memory.base, width));
   if (memory.index >= 0) {

@@ -259,7 +259,7 @@ void emitFromSystemStack(Routine r) {
 
 // From here on the processor's own loops are faster.
 constexpr int32_t largeCopy = 768;
-constexpr int32_t largeFill = 256;
+constexpr int32_t largeFill = 1024;
 
 /// rep movsb or rep stosb with the byte in al.
 void emitProcessorLoop(Routine r, bool copies) {
@@ -369,6 +369,19 @@ void emitFill(Routine r) {
   int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, false);
   r.land(small);
+  emitAluImm(r.emitter, X86Alu::Compare, rcx, 16, true);
+  int64_t isShort = r.jumpIf(X86Condition::Below);
+  emitMovGprToXmm(r.emitter, 0, rax, 8);
+  emitUnpcklpd(r.emitter, 0, 0);
+  emitLea(r.emitter, rcx, {.base = r10, .displacement = -16, .index = rcx});
+  int64_t loop = r.emitter.position();
+  emitMovupsStore(r.emitter, 0, at(r10));
+  r.add(r10, 16);
+  r.alu(X86Alu::Compare, r10, rcx);
+  r.jumpBack(r.jumpIf(X86Condition::Below), loop);
+  emitMovupsStore(r.emitter, 0, at(rcx));  // reaches back over the one before it
+  r.ret();
+  r.land(isShort);
   for (int32_t size : {8, 4, 1}) {
     emitPieces(r, size, [&r](int32_t bytes) {
       emitStore(r.emitter, rax, at(r10), bytes);

@@ -49,14 +49,34 @@ int keptBytes(const X64Generator& generator, const LirNode& node, Id<LirNode> b)
   }
 }
 
+/// Whether the value is in a register with nothing but zeros above it. Loads see to that, and so do
+/// operations on 32 bits, where sums are others: "lea" works on 64.
+bool hasZerosAbove(const X64Generator& generator, Id<LirNode> value) {
+  const LirNode& node = generator.at(value);
+  if (generator.locations[value].kind != LocationKind::Register) return false;
+  switch (node.kind) {
+    case LirOpKind::Load:
+    case LirOpKind::ZeroExtend:
+    case LirOpKind::IntCompare: return true;
+    case LirOpKind::And:
+    case LirOpKind::Or:
+    case LirOpKind::Xor:
+    case LirOpKind::ShiftLeft:
+    case LirOpKind::LogicalShiftRight:
+    case LirOpKind::ArithmeticShiftRight: return sizeOf(node.type) == 4;
+    default: return false;
+  }
+}
+
 /// Loads the value with all 64 bits in order.
 void loadExtended(X64Generator& generator, int reg, Id<LirNode> value, bool isSigned) {
   int size = sizeOf(generator.at(value).type);
-  bool isLoaded = generator.at(value).kind == LirOpKind::Load &&
-                  generator.locations[value].kind == LocationKind::Register;
-  // Loads into registers clear the bits above.
-  if (size == 8 || (isLoaded && !isSigned)) return loadInteger(generator, reg, value);
-  emitExtendReg(generator.emitter, reg, integerIn(generator, value, reg), size, isSigned);
+  if (size == 8) return loadInteger(generator, reg, value);
+  int from = integerIn(generator, value, reg);
+  bool isExtended = !isSigned && hasZerosAbove(generator, value);
+  // Then a move is enough, of which that of 32 bits is the shortest.
+  if (isExtended && from == reg) return;
+  emitExtendReg(generator.emitter, reg, from, isExtended ? 4 : size, isSigned);
 }
 
 /// Leaves the quotient in rdx. The dividend, which may be negative, stays where it is; rax changes.

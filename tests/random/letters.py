@@ -11,8 +11,12 @@ class LetterWriter(Writer):
     def letter(self):
         return self.pick("c", "c", 'char("é")', "char(97 + (s & 15))", "char(97 + i % 26)", "line[i % length(line)]")
 
+    def part(self):
+        text = self.pick("line", "word", "other", "self.kept", '"0123456789"')
+        return f"{text}.slice({self.pick('i, i + 1', 'i, i + 1', 's, s + 1', 'i % 5, i % 7 + 2', '-2, i', 'i, 300')})"
+
     def text(self):
-        return self.pick('"-"', '"ab"', '"longer than eight"', f"to_text({self.letter()})", f"to_text({self.letter()})",
+        return self.pick(self.part(), self.part(), '"-"', '"ab"', '"longer than eight"', f"to_text({self.letter()})", f"to_text({self.letter()})",
                          "to_text(i)", "self.tail(line, i)", "other", "word")
 
     def statement(self, depth, level=2):

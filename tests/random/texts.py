@@ -24,7 +24,7 @@ class TextWriter(Writer):
 
     def part(self):
         return self.pick(self.call(), self.call(), self.call(), "text", "word", "self.kept", '"-"', '"longer than eight, by far"',
-                         f"to_text({self.number()})", 'to_text(char("ü"))', "to_text(char(97 + abs(n % 26)))", '""')
+                         f"{self.pick('text', 'word', 'self.kept')}.slice({self.pick('n, n + 1', '0, 2', '-1, n', '3, 90')})", f"to_text({self.number()})", 'to_text(char("ü"))', "to_text(char(97 + abs(n % 26)))", '""')
 
     def sum(self, count=4):
         parts = [self.part() for _ in range(self.random.randrange(1, count + 1))]

@@ -429,7 +429,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::ListNew: {
       Id<Type> list = destinationType(state, node);
-      return call(Run::ListNew, {getTypeDescriptor(state, typeElementOf(state.context, list))});
+      Id<Type> element = typeElementOf(state.context, list);
+      return call(Run::ListNew, {node.integer == 1 ? getLentDescriptor(state, element)
+                                                   : getTypeDescriptor(state, element)});
     }
     case Op::ListLength: return loadHeaderWord(state, node, ListObject::count);
     case Op::ListPush: lowerListPush(state, node); return {};
@@ -496,6 +498,19 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }
+    case Op::StringAppendPart:
+      if (node.integer != 1) {
+        return run(Run::StringAppendPart, {value(0), value(1), integer(2), integer(3)});
+      }
+      branchOn(module,
+               lirIntCompare(module, LirCompareCode::UnsignedLess, integer(2),
+                             lirRawLoad(module, LirValueType::Int64,
+                                        lirAddOffset(module, value(1), TextObject::count))),
+               [&] {
+                 run(Run::StringAppendChar,
+                     {value(0), call(Run::StringAt, {value(1), integer(2), location()})});
+               });
+      return {};
     case Op::ListCopy: return call(Run::ListCopy, {value(0)});
     case Op::MapCopy: return call(Run::MapCopy, {value(0)});
     case Op::StringUtf16: return call(Run::StringUtf16, {value(0), descriptor(TypeKind::U16)});

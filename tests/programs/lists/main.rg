@@ -122,6 +122,19 @@ Lists:
             total += int(halves[0] * 2.0) + length(texts)
         print(total, kept, [int], [float] == [1.5])
 
+    # Elements may read the lists that were just made, and change others.
+    literals(n=int):
+        first = [n, n + 1, n + 2, n + 3]
+        second = [first[0], length(first), first.pop(), length(first), first[2]]
+        first.push(second[1])
+        nested = [first, [n, 1, 2], second, first, [n,]]
+        nested[1].push(7)
+        nested.push(nested[0])
+        name = f"n{n}"
+        names = [name, name + "a", name, to_text(n)]
+        names.push(names[0])
+        print(nested, names, [u8(n), 200, 3], [0.5, -0.0, float(n), cos(0.0)], [n > 1, true, false])
+
 Arrays:
     values = [0; 4]
     grid = [[0.5; 2]; 2]
@@ -153,5 +166,7 @@ Main:
         Lists.records()
         Lists.nested()
         Lists.short_lived()
+        for n in range(3):
+            Lists.literals(n)
         arrays = Arrays()
         arrays.show()

@@ -161,6 +161,17 @@ Values:
         both = a & c
         return f"{a} {b} {c} {d} {e} {f} {g} {h} {k} {word} {hits} {both == 0} {both}"
 
+    # Sums and products of 32 bits leave something above them in a register, masks and shifts do not.
+    widened(a=u32, b=u32, count=u32) -> [int]:
+        values = [int(a + b), int(a - b), int(a * b), int(a + b ^ b), int(a + b | b), int(a + b & b)]
+        values.push(int((a + b) << count))
+        values.push(int((a + b) >> count))
+        values.push(int(i32(a + b) >> i32(count)))
+        values.push(int(u16(a + b) ^ u16(b)))
+        values.push(int(u8(a + b) & u8(b)))
+        values.push(int(u64(a + b ^ a) * u64(3)))
+        return values
+
     masks(n=int, small=u8, middle=i16) -> string:
         text = ""
         if n & 0x80 < 0:
@@ -526,6 +537,8 @@ Main:
             print(n, Values().masks(n, u8(n), i16(n)), Values().masks(n << 8, u8(199 + n), i16(n << 8)))
         for n in [0, 1, 1 << 31, -1]:
             print(Values().common(n, [1 << 31, 1 << 63, -1, 0, 1 << 32], [u32(1 << 31), 0, 5, u32(1 << 31), 0xffff_ffff]))
+        for b in [u32(1), u32(0x8000_0000), u32(0xffff_ffff)]:
+            print(Values().widened(0xffff_ff81, b, 0), Values().widened(b, 0x9234_5678, 4))
         print(Values().late_test(1, true), Values().late_test(2, true), Values().late_test(3, false))
         wide = float(0xffff_fff0 + length(args))
         print(u32(wide), u64(wide * 3.0e9), int(-wide * 2.0e9), i16(-wide / 2.0e5), float(u64(wide * 4.0e9)))

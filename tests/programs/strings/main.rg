@@ -5,6 +5,35 @@ Shown:
     to_text() -> string:
         return f"<{self.number}>"
 
+# Parts of texts that are appended to others, and to the very text that they are taken from.
+Ends:
+    public text = "äbc"
+    public other = "xyz"
+
+    double():
+        self.text += "1234567" + self.text.slice(0, 5)
+        self.text += self.text.slice(1, 3)
+        self.text += "-" + self.other.slice(-2, 2) + "+" + self.other.slice(2, 90) + self.other.slice(5, 3)
+
+    grow(given=string):
+        self.text += "12345" + given.slice(2, 6) + "/"
+
+    digits(value=int) -> string:
+        digits = "0123456789abcdef"
+        text = ""
+        for i in range(9):
+            digit = (value >> 32 - i * 4 & 31) - 8
+            text += digits.slice(digit, digit + 1)
+        return text
+
+    letters(text=string) -> string:
+        copy = ""
+        for i in range(length(text) + 3):
+            copy += text.slice(i, i + 1)
+            if i == 2:
+                copy += "." + copy.slice(i, i + 1) + copy.slice(4, 5)
+        return copy
+
 # Functions that make texts out of each other's, where one may see what another one makes.
 Labels:
     public kept = "kept"
@@ -166,3 +195,17 @@ Main:
         line = labels.formula(-47)
         print(line, labels.kept, line == Labels().formula(47))
         print(self.side_by_side())
+
+        ends = Ends()
+        ends.double()
+        ends.double()
+        ends.grow(ends.text)
+        print(ends.text, length(ends.text), ends.digits(0x1a2b3c4d5), ends.letters("aé€d"), ends.letters("abcdefghijkl"))
+        line = "ab"
+        shared = line
+        line += "cdefgh" + shared.slice(0, 5) + line.slice(0, 5)
+        words = ["öne", "two"]
+        words[0] += words[0].slice(0, 2) + words[1].slice(0, 2) + words[0].slice(2, 9)
+        for i in range(30):
+            words[1] += words[1].slice(i, i + 1) + words[1].slice(length(words[1]) - 1, 900)
+        print(line, shared, words)

@@ -1,0 +1,111 @@
+#include <algorithm>
+
+#include "lir/runtime_layout.h"
+#include "liropt/appending_loops.h"
+
+// A new list mostly gets its first elements one after the other, as in [1, 2, 3]. It asks once for
+// their room, and then stores them without a call for each.
+namespace rung {
+namespace {
+
+using enum LirValueType;
+
+constexpr size_t fewestPushes = 3;
+constexpr int64_t smallestCapacity = 4;  // what the first push alone would ask for
+
+/// A list that nobody has seen but the pushes to it.
+struct NewList {
+  Id<LirNode> list{};
+  std::vector<Id<LirNode>> pushes{};
+};
+
+/// Whether a call may stand between the pushes: if the program or the task ended there, nobody
+/// would miss the elements.
+bool mayComeBetween(const LirOptimizer& optimizer, Id<LirNode> id) {
+  if (!isCall(nodeAt(optimizer, id).kind)) return true;
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee && (callee == optimizer.known.listNew || optimizer.facts[callee].isPure ||
+                    optimizer.facts[callee].pushedBytes > 0 || fillsOwnSlot(optimizer, id));
+}
+
+/// The lists of the block that get enough elements there.
+std::vector<NewList> findNewLists(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  std::vector<NewList> open;
+  std::vector<NewList> found;
+  auto close = [&](auto isClosed) {
+    std::erase_if(open, [&](NewList& list) {
+      if (!isClosed(list)) return false;
+      if (list.pushes.size() >= fewestPushes) found.push_back(std::move(list));
+      return true;
+    });
+  };
+  for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
+    const LirNode& node = nodeAt(optimizer, id);
+    Id<LirNode> target =
+        pushedBytes(optimizer, id) > 0 ? argumentOf(optimizer, id, 0) : Id<LirNode>{};
+    if (!mayComeBetween(optimizer, id)) close([](const NewList&) { return true; });
+    close([&](const NewList& list) {
+      int uses = 0;
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) uses += value == list.list;
+      return uses > (list.list == target ? 1 : 0);
+    });
+    if (target) {
+      auto list = std::ranges::find(open, target, &NewList::list);
+      if (list != open.end()) list->pushes.push_back(id);
+    } else if (calleeFunction(optimizer, id) == optimizer.known.listNew) {
+      open.push_back({id});
+    }
+  }
+  close([](const NewList&) { return true; });
+  return found;
+}
+
+/// Appends to the current block what gives the list all its elements.
+void writeElements(LirOptimizer& optimizer, const NewList& list) {
+  LowIrModule& module = optimizer.module;
+  auto number = [&module](int64_t value) { return lirIntConst(module, Int64, value); };
+  auto count = int64_t(list.pushes.size());
+  lirCallFunction(module, optimizer.known.listReserve,
+                  {list.list, number(std::max(count, smallestCapacity))});
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, list.list, ListObject::data));
+  for (int64_t i = 0; i < count; i++) {
+    Id<LirNode> push = list.pushes[size_t(i)];
+    int size = pushedBytes(optimizer, push);
+    storePushed(optimizer, push, lirAddOffset(module, data, i * size));
+  }
+  lirHeaderStore(module, Int64, number(count), lirAddOffset(module, list.list, ListObject::count));
+}
+
+}  // namespace
+
+bool fillNewLists(LirOptimizer& optimizer) {
+  LowIrModule& module = optimizer.module;
+  if (!optimizer.known.listNew || !optimizer.known.listReserve) return false;
+  Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
+  Id<LirBlock> currentBlock = module.currentBlock;
+  bool changed = false;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    std::vector<NewList> lists = findNewLists(optimizer, block);
+    if (lists.empty()) continue;
+    Map<Id<LirNode>, const NewList*> listOf;
+    for (const NewList& list : lists) {
+      for (Id<LirNode> push : list.pushes) listOf.add(push, &list);
+    }
+    module.currentBlock = block;
+    for (Id<LirNode> node : std::exchange(nodesOf(optimizer, block), {})) {
+      const NewList* list = listOf.valueOr(node, nullptr);
+      if (list == nullptr) {
+        nodesOf(optimizer, block).push_back(node);
+      } else if (node == list->pushes.back()) {
+        writeElements(optimizer, *list);
+      }
+    }
+    changed = true;
+  }
+  module.currentFunction = currentFunction;
+  module.currentBlock = currentBlock;
+  growNodeTables(optimizer);
+  return changed;
+}
+
+}  // namespace rung
