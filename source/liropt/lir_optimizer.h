@@ -30,6 +30,7 @@ struct MemoryWrites {
   LirTypeSet types = 0;   // in ordinary stores: see `writtenTypes`
 
   bool any() const { return isUnknown || types != 0; }
+  bool operator==(const MemoryWrites&) const = default;
 };
 
 enum class ReferenceRole : uint8_t { None, Retain, Release };
