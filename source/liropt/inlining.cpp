@@ -9,7 +9,7 @@ namespace rung {
 namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
-constexpr int64_t maximumForeignCost = 80;  // the same of a function of the library in the program
+constexpr int64_t maximumForeignCost = 50;  // the same of a function of the library in the program
 constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
