@@ -34,17 +34,21 @@ extend Runtime:
         release = Memory.load_i64(description + TypeDescription.release)
         if release != 0:
             words = Memory.load_i64(description + TypeDescription.counted_words)
+            size = Memory.load_i64(description + TypeDescription.size)
             value = first
-            for _ in range(count):
-                if words == 0:
+            end = first + count * size
+            if words == 0:
+                while value != end:
                     Machine.call_function_1(release, value)
+                    value += size
+            while value != end:
                 rest = words
                 while rest != 0:
                     object = Memory.load_i64(value - 8 + (rest & 255) * 8)
                     if self.drop_reference(object):
                         self.end_object(object)
                     rest = rest >> 8 & 0xffffffffffffff
-                value += Memory.load_i64(description + TypeDescription.size)
+                value += size
 
     rt_array_fill(description=int, first=int, count=int, value=int):
         size = Memory.load_i64(description + TypeDescription.size)

@@ -278,14 +278,16 @@ extend Runtime:
         else:
             self.insert_character(place, index, code, location)
 
-    # Buffers with room have some for a whole word.
+    # Buffers with room have some for a whole word, which the next letter finds in one piece.
     put_letter_in_front(object=int, size=int, code=int):
         data = Memory.load_i64(object + TextObject.data)
         if size < 8:
-            Memory.store_64(data + 1, Memory.load_i64(data))
+            letters = Memory.load_i64(data)
+            Memory.store_8(data + 8, letters >> 56)
+            Memory.store_64(data, letters << 8 | code)
         else:
             Memory.move_memory(data + 1, data, size + 1)
-        Memory.store_8(data, code)
+            Memory.store_8(data, code)
         Memory.store_64(object + TextObject.hash, 0)
         Memory.store_64(object + TextObject.size, size + 1)
         Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + 1)

@@ -10,8 +10,11 @@ namespace rung {
 struct PhiPlace {
   ValueLocation location{};
   bool isFloat = false;  // a register for floats
+  bool isPair = false;   // of floats, which take two slots
 
-  friend bool operator==(const PhiPlace&, const PhiPlace&) = default;
+  friend bool operator==(const PhiPlace& a, const PhiPlace& b) {
+    return a.location == b.location && a.isFloat == b.isFloat;
+  }
 };
 using PhiMove = ParallelMove<PhiPlace>;
 

@@ -207,6 +207,7 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
+  EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.

@@ -47,9 +47,9 @@ enum class BuiltinOperation : uint8_t {
   CharFromString,      // string -> char
   CharFromInt,         // integer -> char
   // Lists.
-  ListNew,       // -> list (owned)
+  ListNew,       // -> list (owned; does not count its elements when `integer` is 1)
   ListLength,    // list -> int
-  ListPush,      // list, element*
+  ListPush,      // list, element* (borrowed when `integer` is 1)
   ListPop,       // list -> element (owned)
   ListInsert,    // list, int, element*
   ListRemoveAt,  // list, int -> element (owned)
@@ -182,7 +182,7 @@ enum class OperationChange : uint8_t {
 };
 
 /// A reference that the operation only lends or borrows when the node's `integer` is 1.
-enum class OperationLoan : uint8_t { None, Result, Key };
+enum class OperationLoan : uint8_t { None, Result, Key, Item };
 
 /// What a result has to do with the first operand.
 enum class OperationSource : uint8_t {

@@ -110,6 +110,20 @@ void insertAtEntry(LirOptimizer& optimizer, std::span<const Id<LirNode>> added) 
   nodes.insert(place, added.begin(), added.end());
 }
 
+void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks) {
+  std::vector<Id<LirNode>> constants;
+  for (Id<LirBlock> block : blocks) {
+    std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
+      LirOpKind kind = nodeAt(optimizer, id).kind;
+      bool isConstant = kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
+                        kind == LirOpKind::SymbolAddress;
+      if (isConstant) constants.push_back(id);
+      return isConstant;
+    });
+  }
+  insertAtEntry(optimizer, constants);
+}
+
 void placeNewConstants(LirOptimizer& optimizer) {
   if (optimizer.newConstants.empty()) return;
   insertAtEntry(optimizer, optimizer.newConstants);

@@ -81,6 +81,8 @@ Id<LirNode> makeFloatConstant(LirOptimizer& optimizer, LirValueType type, double
 void placeNewConstants(LirOptimizer& optimizer);
 /// Puts nodes behind the parameters and stack slots of the function.
 void insertAtEntry(LirOptimizer& optimizer, std::span<const Id<LirNode>> added);
+/// For blocks that control may soon go past.
+void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks);
 
 // --- Terminators and phis ---
 

@@ -197,6 +197,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
       mergeEqualValues(optimizer);
     }
+    if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
+      hoistFromCopies(optimizer);
+    }
     runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
     runPass(optimizer, "separateNextCounters", separateNextCounters);
     runPass(optimizer, "joinIndexTests", joinIndexTests, simplify);

@@ -1,5 +1,6 @@
 #include "liropt/dominators.h"
 #include "liropt/passes.h"
+#include "liropt/two_definitions.h"
 
 // A loop that goes on by the number in which the last round left it asks for this number again,
 // though each arm has said it. Control goes straight to the next arm, through a copy of what stands
@@ -148,80 +149,6 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   }
   return finish(best);
 }
-
-/// Finds which of two definitions of a value counts at some place.
-struct TwoDefinitions {
-  struct Places {
-    Id<LirBlock> original{};
-    Id<LirBlock> copy{};
-    Id<LirNode> copied{};
-  };
-  LirOptimizer& optimizer;
-  Map<Id<LirNode>, Places> values{};
-  Map<std::pair<Id<LirNode>, Id<LirBlock>>, Id<LirNode>> atStart{};
-  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> phis{};
-
-  Id<LirNode> atEndOf(Id<LirNode> value, Id<LirBlock> block) {
-    const Places places = *values.find(value);
-    if (block == places.original) return value;
-    return block == places.copy ? places.copied : atStartOf(value, block);
-  }
-
-  Id<LirNode> atStartOf(Id<LirNode> value, Id<LirBlock> block) {
-    if (const Id<LirNode>* known = atStart.find(std::pair{value, block})) return *known;
-    const std::vector<int> before =
-        optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
-    check(!before.empty(), "a value is computed on every way to its users");
-    if (before.size() == 1) {
-      Id<LirNode> found = atEndOf(value, optimizer.graph.blocks[size_t(before[0])]);
-      atStart.add({value, block}, found);
-      return found;
-    }
-    Id<LirNode> phi =
-        lirAppendNode(optimizer.module, LirOpKind::Phi, nodeAt(optimizer, value).type);
-    atStart.add({value, block}, phi);
-    phis.emplace_back(block, phi);
-    for (int source : before) {
-      Id<LirBlock> from = optimizer.graph.blocks[size_t(source)];
-      Id<LirNode> found = atEndOf(value, from);
-      addPhiIncoming(optimizer, phi, from, found);
-    }
-    return phi;
-  }
-
-  void repairUses() {
-    for (Id<LirBlock> block : std::vector(optimizer.graph.blocks)) {
-      for (Id<LirNode> id : nodesOf(optimizer, block)) {
-        if (nodeAt(optimizer, id).kind == LirOpKind::Phi) {
-          size_t count = lirOperands(optimizer.module, nodeAt(optimizer, id)).size();
-          for (size_t i = 0; i < count; i++) {
-            Id<LirNode> value = lirOperands(optimizer.module, nodeAt(optimizer, id))[i];
-            if (!values.contains(value)) continue;
-            Id<LirNode> found =
-                atEndOf(value, lirBlocks(optimizer.module, nodeAt(optimizer, id))[i]);
-            lirOperands(optimizer.module, nodeAt(optimizer, id))[i] = found;
-          }
-          continue;
-        }
-        std::vector<Id<LirNode>> used;
-        for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
-          if (values.contains(value)) used.push_back(value);
-        }
-        if (used.empty()) continue;
-        ValueMap changed;
-        for (Id<LirNode> value : used) {
-          const Places places = *values.find(value);
-          changed.add(value, block == places.original ? value
-                             : block == places.copy   ? places.copied
-                                                      : atStartOf(value, block));
-        }
-        mapOperands(optimizer, id, changed);
-      }
-    }
-    for (auto [block, phi] : phis) insertPhi(optimizer, block, phi);
-    growNodeTables(optimizer);
-  }
-};
 
 /// The number that the value surely has when control comes from one block to the next by its end.
 std::optional<int64_t> numberBehind(const LirOptimizer& optimizer, Id<LirNode> value,
@@ -477,20 +404,6 @@ bool branchToNumbers(LirOptimizer& optimizer, const StateFacts& facts) {
   return !found.empty();
 }
 
-void moveConstantsToEntry(LirOptimizer& optimizer, std::span<const Id<LirBlock>> blocks) {
-  std::vector<Id<LirNode>> constants;
-  for (Id<LirBlock> block : blocks) {
-    std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
-      LirOpKind kind = nodeAt(optimizer, id).kind;
-      bool isConstant = kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant ||
-                        kind == LirOpKind::SymbolAddress;
-      if (isConstant) constants.push_back(id);
-      return isConstant;
-    });
-  }
-  insertAtEntry(optimizer, constants);
-}
-
 /// Writes the copy of a way that control from some blocks takes.
 struct WayCopy {
   LirOptimizer& optimizer;
@@ -546,7 +459,7 @@ struct WayCopy {
         Id<LirNode> copy =
             node.kind == LirOpKind::Phi ? copyPhi(id, i, incoming) : copyNode(optimizer, id);
         if (node.type != LirValueType::None && node.kind != LirOpKind::Store) {
-          definitions.values.add(id, {way.blocks[i], blocks[i], copy});
+          definitions.add(id, way.blocks[i], blocks[i], copy);
         }
         id = copy;
       }

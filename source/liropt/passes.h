@@ -126,6 +126,8 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
+/// Whether this is a load of a word so far behind the start of an object, in its header.
+bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word);
 /// Whether the memory can be read wherever the function knows its address.
 bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access);
 /// Whether the block, or one that always comes before it, reads or writes as far behind the same
@@ -293,6 +295,8 @@ bool returnsFlag(const LirOptimizer& optimizer);
 bool eliminateTailRecursion(LirOptimizer& optimizer);
 /// Leads arms of a loop that say how the next round begins straight there.
 bool leadToKnownStates(LirOptimizer& optimizer);
+/// Goes down two columns at once where the sums of their numbers are the same for both. For x64.
+bool pairColumns(LirOptimizer& optimizer);
 
 // --- All of them ---
 

@@ -41,12 +41,6 @@ struct RowLoop {
   std::optional<LoopRange> innerRange{};
 };
 
-bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
-  const LirNode& node = nodeAt(optimizer, load);
-  return node.kind == LirOpKind::Load && isMarked(node) &&
-         splitAddress(optimizer, node.a).offset == word;
-}
-
 /// Where the address of a row is read: so many bytes behind that of all rows.
 struct RowPlace {
   Id<LirNode> rows{};      // the load of the address of the rows; none for other loads

@@ -339,6 +339,12 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .isAppend = isStore && isAppend(node)};
 }
 
+bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+  const LirNode& node = nodeAt(optimizer, load);
+  return node.kind == LirOpKind::Load && isMarked(node) &&
+         splitAddress(optimizer, node.a).offset == word;
+}
+
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
   const SplitAddress& to = store.address;
   const SplitAddress& from = load.address;

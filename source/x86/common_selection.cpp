@@ -60,11 +60,19 @@ void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   int size = emitter.is64 ? 8 : 4;  // of a register for integers
   int32_t toData = to.location.data;
   int32_t fromData = from.location.data;
+  bool isPair = to.isPair || from.isPair;
   if (isSlot(to) && isSlot(from)) {
     emitLoad(emitter, rax, frameSlot(fromData), size);
     if (!emitter.is64) emitLoad(emitter, rdx, frameSlot(fromData + 4), size);
     emitStore(emitter, rax, frameSlot(toData), size);
     if (!emitter.is64) emitStore(emitter, rdx, frameSlot(toData + 4), size);
+    if (!isPair) return;
+    emitLoad(emitter, rax, frameSlot(fromData + 8), size);
+    emitStore(emitter, rax, frameSlot(toData + 8), size);
+  } else if (isPair && isSlot(to)) {
+    emitMovupsStore(emitter, fromData, frameSlot(toData));
+  } else if (isPair && isSlot(from)) {
+    emitMovupsLoad(emitter, toData, frameSlot(fromData));
   } else if (isSlot(to)) {
     from.isFloat ? emitSseStore(emitter, fromData, frameSlot(toData), 8)
                  : emitStore(emitter, fromData, frameSlot(toData), size);

@@ -591,6 +591,10 @@ Main:
         print(self.gathered(6, 5, 0.5))
         print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
         print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
+        square = [[1.0, 2.0, 3.0], [4.0, 5.0, 6.0], [7.0, 8.0, 10.0]]
+        print(self.product(square, [[0.5, -1.0, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], [[0.0, 0.0, 0.0], [0.0, 0.0, 0.0], [0.0, 0.0, 0.0]]))
+        print(self.product(square, [[0.5, 0.25, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], square))
+        print(self.product([[1.0, 0.5, 2.0], [1.0, 1.0, 0.0]], square, square))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -1118,3 +1122,13 @@ Main:
                     state = u8(201)
             steps = steps * 3 + int(state)
         return f"{steps} {found} {late} {state}"
+
+    # Down two columns at once, unless the rows that are written to are still read.
+    product(a=[[float]], b=[[float]], to=[[float]]) -> [[float]]:
+        for i in range(length(a)):
+            for j in range(length(b[0])):
+                sum = 0.0
+                for k in range(length(b)):
+                    sum += a[i][k] * b[k][j]
+                to[i][j] = sum
+        return to

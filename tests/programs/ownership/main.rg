@@ -3,6 +3,7 @@
 from calls import Calls
 from collections import Collections
 from events import Events
+from filtered import Filtered
 from loops import Loops
 from put_back import Items, Table
 from tasks import Tasks
@@ -18,3 +19,4 @@ Main:
         Waits().run()
         Table().run()
         Items().run()
+        Filtered().run()
