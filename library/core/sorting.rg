@@ -151,16 +151,15 @@ extend Runtime:
         next_text = Memory.load_i64(order + SortOrder.next_text)
         fetched = 0
         while left < middle and right < end:
-            if Machine.call_function_2(compare, right, left) < 0:
-                self.copy_value(to, right, size)
-                right += size
-                if right + next_text < end:
-                    fetched = fetched | self.fetch_text(right + next_text)
-            else:
-                self.copy_value(to, left, size)
-                left += size
-                if left + next_text < middle:
-                    fetched = fetched | self.fetch_text(left + next_text)
+            # All bits when the next one comes from the right, which nobody could guess: so there is no jump.
+            from_right = Machine.call_function_2(compare, right, left) >> 63
+            value = left ^ (left ^ right) & from_right
+            right += size & from_right
+            left += size & ~from_right
+            self.copy_value(to, value, size)
+            ahead = value + size + next_text
+            if ahead < middle ^ (middle ^ end) & from_right:
+                fetched = fetched | self.fetch_text(ahead)
             to += size
         Memory.store_64(order + SortOrder.fetched, fetched)  # or nothing would be read
         if left < middle:

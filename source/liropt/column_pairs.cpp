@@ -277,7 +277,8 @@ bool mayComeBefore(NextColumn& next, Id<LirNode> load, Id<LirNode> store) {
   if (isInColumn(next, reader.a) && isInColumn(next, nodeAt(optimizer, store).b)) return true;
   Id<LirNode> read = addressRoot(optimizer, reader.a);
   if (!readsHeader(optimizer, read, ListObject::data) || !next.isSame(read) ||
-      standsIn(optimizer, std::array{next.loop.down}, read)) {
+      standsIn(optimizer, std::array{next.loop.down}, read) ||
+      standsIn(optimizer, next.loop.behind, written)) {
     return false;
   }
   std::pair lists{written, read};
@@ -337,21 +338,13 @@ struct ColumnWriter {
     return copy;
   }
 
-  /// Nothing may be written to lists that the next column has read from.
-  void requireApart(bool isFoundBehind) {
-    for (auto [written, read] : next.apart) {
-      if (standsIn(optimizer, next.loop.behind, written) == isFoundBehind)
-        path.require(LirCompareCode::NotEqual, inFirst(written), read);
-    }
-  }
-
   /// What the next column needs before the loop can go down there, too.
   void writeBefore() {
     const ColumnLoop& loop = next.loop;
     second.add(loop.counter, path.compute(LirOpKind::Add, loop.counter, path.number(1)));
     const LirNode test = nodeAt(optimizer, loop.test);
     path.require(compareCode(test), *second.find(loop.counter), test.b);
-    requireApart(false);
+    for (auto [written, read] : next.apart) path.require(LirCompareCode::NotEqual, written, read);
     for (size_t i = 0; i < loop.before.size(); i++) {
       const std::vector<Id<LirNode>> nodes = nodesOf(optimizer, loop.before[i]);
       for (size_t k = 0; k + 1 < nodes.size(); k++) {
@@ -418,13 +411,11 @@ struct ColumnWriter {
 
   /// The end of the round of the first column.
   void writeBehind() {
-    bool hasStored = false;
     Id<LirBlock> from = next.loop.down;
     for (Id<LirBlock> block : next.loop.behind) {
       const std::vector<Id<LirNode>> nodes = nodesOf(optimizer, block);
       for (size_t i = 0; i + 1 < nodes.size(); i++) {
         const LirNode node = nodeAt(optimizer, nodes[i]);
-        if (node.kind == LirOpKind::Store && !std::exchange(hasStored, true)) requireApart(true);
         if (node.kind == LirOpKind::Phi) {
           first.add(nodes[i], inFirst(lirPhiValueFor(optimizer.module, node, from)));
         } else {

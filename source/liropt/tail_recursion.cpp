@@ -234,6 +234,33 @@ void finishReturns(LoopBuilder& loop, const std::vector<TailCall>& calls, LirOpK
   }
 }
 
+/// Lets what was gathered come first in the sum that the block adds to it: each call in there can
+/// then go on with it. False, and nothing changes, when there is no such sum.
+bool gatherBeforeTerms(LoopBuilder& loop, Id<LirBlock> block, LirOpKind operation,
+                       Id<LirNode> sum) {
+  LirOptimizer& optimizer = loop.optimizer;
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  Map<Id<LirNode>, int> uses;
+  forEachUse(optimizer, [&uses](Id<LirNode> value, Id<LirNode>) { uses[value]++; });
+  auto placeOf = [&nodes](Id<LirNode> node) { return std::ranges::find(nodes, node); };
+  Id<LirNode> parent{};
+  Id<LirNode> first = sum;
+  while (nodeAt(optimizer, first).kind == operation && placeOf(first) != nodes.end() &&
+         uses.valueOr(first, 0) == (parent ? 1 : 0)) {
+    parent = first;
+    first = nodeAt(optimizer, first).a;
+  }
+  if (!parent) return false;
+  Id<LirNode> second = nodeAt(optimizer, parent).b;
+  bool isBeforeCall = isOwnCall(optimizer, second) && placeOf(second) != nodes.end() &&
+                      (placeOf(first) == nodes.end() || placeOf(first) < placeOf(second));
+  Id<LirNode> gathered = lirAppendNode(optimizer.module, operation, nodeAt(optimizer, parent).type,
+                                       loop.accumulator->node, first);
+  nodes.insert(placeOf(isBeforeCall ? second : parent), gathered);
+  nodeAt(optimizer, parent).a = gathered;
+  return true;
+}
+
 /// Gives what the rounds have gathered up to here.
 Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -251,8 +278,10 @@ Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
   Id<LirNode> gathered = loop.accumulator->node;
   if (tail.operation) {
     const LirNode operation = nodeAt(optimizer, tail.operation);
-    gathered = loop.append(tail.block, operation.kind, operation.type, gathered,
-                           mapped(loop.phiOfParameter, tail.extra));
+    Id<LirNode> extra = mapped(loop.phiOfParameter, tail.extra);
+    gathered = gatherBeforeTerms(loop, tail.block, operation.kind, extra)
+                   ? extra
+                   : loop.append(tail.block, operation.kind, operation.type, gathered, extra);
   }
   loop.accumulator->add(tail.block, gathered);
   return gathered;

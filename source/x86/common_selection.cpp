@@ -61,6 +61,7 @@ void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   int32_t toData = to.location.data;
   int32_t fromData = from.location.data;
   bool isPair = to.isPair || from.isPair;
+  int floatSize = isPair ? 16 : 8;
   if (isSlot(to) && isSlot(from)) {
     emitLoad(emitter, rax, frameSlot(fromData), size);
     if (!emitter.is64) emitLoad(emitter, rdx, frameSlot(fromData + 4), size);
@@ -69,15 +70,11 @@ void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
     if (!isPair) return;
     emitLoad(emitter, rax, frameSlot(fromData + 8), size);
     emitStore(emitter, rax, frameSlot(toData + 8), size);
-  } else if (isPair && isSlot(to)) {
-    emitMovupsStore(emitter, fromData, frameSlot(toData));
-  } else if (isPair && isSlot(from)) {
-    emitMovupsLoad(emitter, toData, frameSlot(fromData));
   } else if (isSlot(to)) {
-    from.isFloat ? emitSseStore(emitter, fromData, frameSlot(toData), 8)
+    from.isFloat ? emitSseStore(emitter, fromData, frameSlot(toData), floatSize)
                  : emitStore(emitter, fromData, frameSlot(toData), size);
   } else if (isSlot(from)) {
-    to.isFloat ? emitSseLoad(emitter, toData, frameSlot(fromData), 8)
+    to.isFloat ? emitSseLoad(emitter, toData, frameSlot(fromData), floatSize)
                : emitLoad(emitter, toData, frameSlot(fromData), size);
   } else if (to.isFloat && from.isFloat) {
     emitMovaps(emitter, toData, fromData);

@@ -378,6 +378,13 @@ Climber:
             return at if inner < 0 else self.find(text, inner + 1, letter)
         return self.find(text, at + 1, letter)
 
+    # Each call changes what the sum reads behind it.
+    stairs(steps=int) -> int:
+        self.sum += steps
+        if steps <= 1:
+            return 1 + (self.sum & 3)
+        return self.stairs(steps - 1) + self.sum + self.stairs(steps - 2) + self.sum * 2 + self.stairs(steps - 3)
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -588,7 +595,7 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
-        print(self.gathered(6, 5, 0.5))
+        print(self.gathered(6, 5, 0.5), Climber().stairs(9))
         print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
         print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
         square = [[1.0, 2.0, 3.0], [4.0, 5.0, 6.0], [7.0, 8.0, 10.0]]
