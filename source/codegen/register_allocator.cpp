@@ -27,6 +27,7 @@ struct Candidate {
   std::vector<LiveRange> ranges;  // sorted, apart from each other
   int64_t weight = 0;             // how often it is used, loops counted
   int64_t crossedWeight = 0;      // the same for the calls across which it lives
+  int64_t carriedWeight = 0;      // the same for quick rounds that begin with it
   bool isFloat = false;
   bool avoidsGuarded = false;
   bool isEarly = false;     // computed before the function makes its frame
@@ -349,6 +350,7 @@ void collectRanges(AllocationState& state) {
   int position = 0;
   for (size_t block = 0; block < state.blocks.size(); block++) {
     int64_t weight = weightOf(state, block);
+    bool startsRounds = state.shape.startsQuickRounds[block] != 0;
     BlockSpan span{position, position + 2};
     position += 2;
     for (Id<LirNode> id : state.nodesOf(block)) {
@@ -378,7 +380,10 @@ void collectRanges(AllocationState& state) {
         });
         collectOperation(state, id, at, weight);
       }
-      if (Candidate* own = state.find(id)) own->definedAt = at;
+      if (Candidate* own = state.find(id)) {
+        own->definedAt = at;
+        if (node.kind == LirOpKind::Phi && startsRounds) own->carriedWeight = weight;
+      }
     }
     spans.push_back(span);
     state.blockStarts.push_back(span.start);
@@ -471,6 +476,7 @@ void joinPhis(AllocationState& state, bool constants) {
         second.ranges.clear();
         first.weight += second.weight;
         first.crossedWeight += second.crossedWeight;
+        first.carriedWeight += second.carriedWeight;
         if (first.preferred == noRegister) first.preferred = second.preferred;
         first.isConstant &= second.isConstant;
         second.root = first.root;
@@ -631,12 +637,14 @@ int chooseRegister(AllocationState& state, const Candidate& candidate) {
 }
 
 /// Who has the largest one chooses first. Of values that are used as often, that is one that lives
-/// for a moment only: it hands its register on at once.
+/// for a moment only: it hands its register on at once. What a loop changes in each round counts
+/// more: from memory the next round would have to wait for it.
 int64_t priorityOf(const Candidate& candidate, bool prefersBrief) {
   constexpr int moment = 16;
   const LiveRange& range = candidate.ranges.front();
   bool isBrief = prefersBrief && candidate.ranges.size() == 1 && range.end - range.start <= moment;
-  return std::min(candidate.weight + (isBrief ? candidate.weight / 8 : 0), maximumWeight);
+  int64_t weight = candidate.weight + 2 * candidate.carriedWeight;
+  return std::min(weight + (isBrief ? candidate.weight / 8 : 0), maximumWeight);
 }
 
 void chooseRegisters(AllocationState& state) {

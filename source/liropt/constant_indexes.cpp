@@ -135,7 +135,24 @@ SumTest readSumTest(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return {block, compare.b, isSecond ? sum.b : sum.a, isSecond ? sum.a : sum.b};
 }
 
-/// The smallest of the fixed numbers, and below what its sum stays inside together with the others.
+/// Whether the number is a product or a sum as that leads to a row, or counts from 0 on. Others,
+/// such as the distance to a neighbour, may well be negative.
+bool isPlaceOfRow(const LirOptimizer& optimizer, Id<LirNode> value) {
+  const LirNode& node = nodeAt(optimizer, value);
+  switch (node.kind) {
+    case LirOpKind::Multiply:
+    case LirOpKind::ShiftLeft: return !isIntConstant(optimizer, node.a);
+    case LirOpKind::Add: return !isIntConstant(optimizer, node.b);
+    case LirOpKind::Phi:
+      return std::ranges::any_of(lirOperands(optimizer.module, node), [&](Id<LirNode> start) {
+        return isConstant(optimizer, start, 0);
+      });
+    default: return false;
+  }
+}
+
+/// The smallest of the fixed numbers, and below what its sum stays inside together with the others;
+/// none when the limit holds for the number itself, since all fixed ones lead behind it.
 struct SumRange {
   Id<LirNode> smallest{};
   Id<LirNode> limit{};
@@ -144,17 +161,24 @@ struct SumRange {
 /// Computes it before the loop.
 SumRange writeRange(LirOptimizer& optimizer, Id<LirBlock> entry,
                     const std::vector<SumTest>& tests) {
+  bool areRows = std::ranges::all_of(
+      tests, [&](const SumTest& test) { return isPlaceOfRow(optimizer, test.fixed); });
+  // Negative ones are above all others without their sign, and above the length.
+  LirCompareCode isLarger =
+      areRows ? LirCompareCode::UnsignedGreater : LirCompareCode::SignedGreater;
   std::vector<Id<LirNode>> nodes;
   NodeWriter writer{optimizer, &nodes};
-  Id<LirNode> smallest = tests[0].fixed;
-  Id<LirNode> largest = smallest;
-  for (size_t i = 1; i < tests.size(); i++) {
-    Id<LirNode> fixed = tests[i].fixed;
-    smallest = writer.select(LirCompareCode::SignedLess, fixed, smallest, fixed, smallest);
-    largest = writer.select(LirCompareCode::SignedGreater, fixed, largest, fixed, largest);
+  Id<LirNode> largest = tests[0].fixed;
+  Id<LirNode> smallest = areRows ? Id<LirNode>{} : largest;
+  for (const SumTest& test : std::span(tests).subspan(1)) {
+    largest = writer.select(isLarger, test.fixed, largest, test.fixed, largest);
+    if (smallest) {
+      smallest =
+          writer.select(LirCompareCode::SignedLess, test.fixed, smallest, test.fixed, smallest);
+    }
   }
   Id<LirNode> length = tests[0].length;
-  Id<LirNode> spread = writer.compute(LirOpKind::Subtract, largest, smallest);
+  Id<LirNode> spread = smallest ? writer.compute(LirOpKind::Subtract, largest, smallest) : largest;
   Id<LirNode> room = writer.compute(LirOpKind::Subtract, length, spread);
   Id<LirNode> limit =
       writer.select(LirCompareCode::UnsignedLessOrEqual, spread, length, room, writer.number(0));
@@ -200,7 +224,8 @@ bool joinSumTests(LirOptimizer& optimizer, Id<LirBlock> entry, const SumTest& fi
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, first.block);
   nodes.pop_back();
   NodeWriter writer{optimizer, &nodes};
-  Id<LirNode> sum = writer.compute(LirOpKind::Add, first.number, range.smallest);
+  Id<LirNode> sum =
+      range.smallest ? writer.compute(LirOpKind::Add, first.number, range.smallest) : first.number;
   writer.choose(LirCompareCode::UnsignedLess, sum, range.limit, branch.target, slow);
   growNodeTables(optimizer);
   return true;

@@ -21,7 +21,7 @@ struct ParameterFacts {
   bool isPrivate = false;    // nobody else can touch the memory before the function returns
   /// Of functions that call themselves: calls from elsewhere pass no smaller number. -1 when nobody
   /// knows.
-  int8_t least = -1;
+  int32_t least = -1;
 };
 
 /// What a call may write that its caller can read.
@@ -30,6 +30,7 @@ struct MemoryWrites {
   LirTypeSet types = 0;   // in ordinary stores: see `writtenTypes`
 
   bool any() const { return isUnknown || types != 0; }
+  bool operator==(const MemoryWrites&) const = default;
 };
 
 enum class ReferenceRole : uint8_t { None, Retain, Release };

@@ -73,8 +73,8 @@ bool isAtLeast(SlotValues& slots, Id<LirNode> value, int64_t least) {
   }
 }
 
-int8_t leastOf(SlotValues& slots, Id<LirNode> argument) {
-  for (int8_t least : {1, 0}) {
+int32_t leastOf(SlotValues& slots, Id<LirNode> argument) {
+  for (int32_t least : {1, 0}) {
     slots.visited.clear();
     if (isAtLeast(slots, argument, least)) return least;
   }
@@ -107,7 +107,7 @@ void findRecursionStarts(LirOptimizer& optimizer) {
           optimizer.facts[calleeFunction(optimizer, call)].parameters;
       std::span<const Id<LirNode>> arguments = lirOperands(module, nodeAt(optimizer, call));
       for (size_t i = 0; i < parameters.size(); i++) {
-        int8_t least = i < arguments.size() ? leastOf(slots, arguments[i]) : int8_t(-1);
+        int32_t least = i < arguments.size() ? leastOf(slots, arguments[i]) : int32_t(-1);
         parameters[i].least = std::min(parameters[i].least, least);
       }
     }

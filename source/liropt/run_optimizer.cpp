@@ -148,6 +148,39 @@ MemoryWrites findWrites(LirOptimizer& optimizer) {
   return all;
 }
 
+/// Finds what all functions write. One by one, those that call each other in circles would have to
+/// take the worst of each other.
+void findAllWrites(LirOptimizer& optimizer, std::span<const Id<LirFunction>> bottomUp) {
+  const LowIrModule& module = optimizer.module;
+  SideColumn<LirFunction, std::vector<Id<LirFunction>>> callers(module.functions.size(), {});
+  SideColumn<LirFunction, bool> isListed(module.functions.size(), false);
+  std::vector<Id<LirFunction>> work;  // the last one comes next
+  for (size_t i = bottomUp.size(); i-- > 0;) {
+    Id<LirFunction> function = bottomUp[i];
+    if (module.functions[function].blocks.empty()) continue;
+    optimizer.facts[function].writes = {.isUnknown = false};  // until something speaks against it
+    isListed[function] = true;
+    work.push_back(function);
+    lirForEachNode(module, module.functions[function], [&](Id<LirNode> node) {
+      Id<LirFunction> callee = calleeFunction(optimizer, node);
+      if (callee && (callers[callee].empty() || callers[callee].back() != function)) {
+        callers[callee].push_back(function);
+      }
+    });
+  }
+  while (!work.empty()) {
+    optimizer.function = work.back();
+    work.pop_back();
+    isListed[optimizer.function] = false;
+    MemoryWrites& known = optimizer.facts[optimizer.function].writes;
+    MemoryWrites found = findWrites(optimizer);
+    if (std::exchange(known, found) == found) continue;
+    for (Id<LirFunction> caller : callers[optimizer.function]) {
+      if (!std::exchange(isListed[caller], true)) work.push_back(caller);
+    }
+  }
+}
+
 void learnFacts(LirOptimizer& optimizer) {
   FunctionFacts& facts = optimizer.facts[optimizer.function];
   facts.writes = findWrites(optimizer);
@@ -232,6 +265,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   markCircles(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
   findParameterFacts(optimizer, bottomUp);
+  findAllWrites(optimizer, bottomUp);
   markOpaqueCallers(optimizer);
   countCallSites(optimizer);
   findRecursionStarts(optimizer);
