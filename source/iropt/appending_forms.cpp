@@ -299,8 +299,8 @@ bool callsItself(const IrProgram& program, Id<IrFunction> function) {
   });
 }
 
-/// The functions that others call in loops. Blocks stand in the order of the source, so that a loop
-/// ends where control goes back.
+/// The functions that others call in loops, and some more: whatever stands between a block and one
+/// before it that it leads to counts as a loop.
 Set<Id<IrFunction>> findRepeated(const IrProgram& program) {
   Set<Id<IrFunction>> repeated;
   for (Id<IrFunction> caller : program.functions.ids()) {
@@ -321,7 +321,8 @@ Set<Id<IrFunction>> findRepeated(const IrProgram& program) {
   return repeated;
 }
 
-/// Lets the function return an empty text to which its second form has appended.
+/// Lets the function return what its second form appends to an empty text, as a copy: texts that
+/// are kept have no room to grow.
 void callForm(IrProgram& program, Id<IrFunction> function, AppendingForm form, Id<Type> placeType) {
   IrFunction& row = program.functions[function];
   SourceLocation location = row.location;
@@ -349,7 +350,12 @@ void callForm(IrProgram& program, Id<IrFunction> function, AppendingForm form, I
   operands.push_back(place);
   add({.kind = IrNodeKind::Call, .target = form.function.index, .type = nothingType}, operands);
   Id<IrLocal> result = addIrLocal(program, function, stringType, {});
-  add({.kind = IrNodeKind::Copy, .destination = result}, {text});
+  add({.kind = IrNodeKind::Builtin,
+       .builtin = BuiltinOperation::StringConcat,
+       .destination = result,
+       .type = stringType},
+      {text, empty});
+  add({.kind = IrNodeKind::Release}, {text});
   add({.kind = IrNodeKind::Return}, {result});
 }
 
