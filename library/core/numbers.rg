@@ -7,7 +7,7 @@ extend Runtime:
         self.append_unsigned(builder, -value if value < 0 else value)
 
     number_size(value=int, negative=bool) -> int:
-        return self.digit_count(-value) + 1 if negative else self.digit_count(value)
+        return self.digit_count(-value if negative else value) + (1 if negative else 0)
 
     # Gives the address behind the number.
     write_number(place=int, value=int, negative=bool) -> int:

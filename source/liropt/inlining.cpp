@@ -9,7 +9,9 @@ namespace rung {
 namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
-constexpr int64_t maximumForeignCost = 80;  // the same of a function of the library in the program
+constexpr int64_t maximumForeignCost = 50;  // the same of a function of the library in the program
+constexpr int maximumCallsBesideForeign = 16;  // in a loop of a program where that does not count
+constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
@@ -75,20 +77,8 @@ bool isOwn(const LirOptimizer& optimizer, Id<LirFunction> id) {
   return !function.text.empty() || function.linkName == programEntryName;
 }
 
-/// Whether a copy leaves nothing behind: no other call, no address, no other unit, no copies of the
-/// caller.
-bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee) {
-  const FunctionFacts& facts = optimizer.facts[callee];
-  bool isForeign = isOwn(optimizer, optimizer.function) && !isOwn(optimizer, callee);
-  return optimizer.function != optimizer.known.stringAt && facts.callSites == 1 &&
-         !facts.addressTaken &&
-         facts.cost <= (isForeign ? maximumForeignCost : maximumSingleSiteCost) &&
-         !optimizer.module.functions[callee].keepInUnit;
-}
-
-/// Whether `shortenAppends` may find loops that do little else than append to a text.
-bool mayKeepTexts(const LirOptimizer& optimizer) {
-  constexpr int maximumCalls = 8;
+/// Whether loops of the function may do little else than what one call in them does.
+bool makesFewCalls(const LirOptimizer& optimizer, int maximumCalls) {
   int calls = 0;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     for (Id<LirNode> node : optimizer.module.blocks[block].nodes) {
@@ -99,6 +89,20 @@ bool mayKeepTexts(const LirOptimizer& optimizer) {
   return true;
 }
 
+/// Whether a copy leaves nothing behind: no other call, no address, no other unit, no copies of the
+/// caller.
+bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, bool inLoop) {
+  const FunctionFacts& facts = optimizer.facts[callee];
+  if (optimizer.function == optimizer.known.stringAt || facts.callSites != 1 ||
+      facts.addressTaken || facts.cost > maximumSingleSiteCost ||
+      optimizer.module.functions[callee].keepInUnit) {
+    return false;
+  }
+  return facts.cost <= maximumForeignCost || !isOwn(optimizer, optimizer.function) ||
+         isOwn(optimizer, callee) ||
+         (inLoop && makesFewCalls(optimizer, maximumCallsBesideForeign));
+}
+
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
@@ -106,16 +110,17 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   int64_t mostHere = place.isDoomed                                          ? maximumDoomedCost
                      : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
                                                                              : INT64_MAX;
-  if (facts.cost > mostHere && !isOnlyUse(optimizer, callee)) return false;
+  if (facts.cost > mostHere && !isOnlyUse(optimizer, callee, place.inLoop)) return false;
   if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
-  if (callee == optimizer.known.stringAppendChar && place.inLoop && mayKeepTexts(optimizer)) {
-    return false;
+  if (callee == optimizer.known.stringAppendChar && place.inLoop &&
+      makesFewCalls(optimizer, maximumCallsBesideAppend)) {
+    return false;  // see `shortenAppends`
   }
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;
   }
-  if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee)) {
+  if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee, place.inLoop)) {
     // There are many of these: whatever reads an element of a list. Whoever looks around a place
     // asks for each neighbour, and the copies have much in common.
     constexpr int fewestNeighbours = 4;
@@ -133,7 +138,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   // A parser asks for the part in front of a loop over signs, and for those behind them.
   if (place.isPair && facts.cost <= maximumPairCost && !isInTailPosition(optimizer, place))
     return true;
-  return isOnlyUse(optimizer, callee) && !isInTailPosition(optimizer, place);
+  return isOnlyUse(optimizer, callee, place.inLoop) && !isInTailPosition(optimizer, place);
 }
 
 /// Whether the function begins with a cheap test that lets it return at once.
@@ -563,7 +568,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       if (shouldInline(optimizer, callee, place)) {
         inlined.push_back({call, callee});
         result.movedOthers |= place.inLoop && !place.isDoomed && !optimizer.facts[callee].isLeaf &&
-                              isOnlyUse(optimizer, callee);
+                              isOnlyUse(optimizer, callee, place.inLoop);
       } else if (place.inLoop && !place.isDoomed && hasEarlyReturnGuard(optimizer, callee)) {
         guarded.push_back({call, callee});
       }
@@ -646,7 +651,8 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
 
 bool inlineSingleAppend(LirOptimizer& optimizer) {
   Id<LirFunction> append = optimizer.known.stringAppendChar;
-  if (!append || optimizer.facts[append].cost < 0 || !isOnlyUse(optimizer, append)) return false;
+  if (!append || optimizer.facts[append].cost < 0 || !isOnlyUse(optimizer, append, true))
+    return false;
   buildBlockGraph(optimizer);
   std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   std::vector<Id<LirBlock>> blocks;

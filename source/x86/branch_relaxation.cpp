@@ -110,6 +110,28 @@ int countSplitJumps(const CodeShift& shift, size_t padding, int64_t start) {
   return 0;
 }
 
+/// The length of the loop behind the padding; 0 when it is long.
+int64_t loopLength(const CodeShift& shift, size_t padding) {
+  constexpr int64_t longestLoop = 256;
+  const Entry& entry = shift.entries[padding];
+  int64_t loop = entry.position + paddingToAlign(entry.position, entry.target);
+  int64_t gains = 0;
+  int64_t length = 0;
+  for (size_t i = padding + 1; i < shift.entries.size(); i++) {
+    const Entry& jump = shift.entries[i];
+    if (jump.position - loop > longestLoop) return length;
+    bool leadsBack = jump.field >= 0 && jump.target == loop && jump.position > loop;
+    if (leadsBack) length = jump.position - loop - gains + (jump.isShort ? 2 : 6);
+    if (jump.isShort) gains += jump.gain;
+  }
+  return length;
+}
+
+/// Whether the loop lies in no more lines than it needs when it begins at the position.
+bool fitsAt(int64_t position, int64_t length, int64_t line) {
+  return length > 0 && (position % line + length - 1) / line == (length - 1) / line;
+}
+
 void fixPadding(CodeShift& shift) {
   int64_t sum = 0;
   for (size_t i = 0; i < shift.entries.size(); i++) {
@@ -117,6 +139,7 @@ void fixPadding(CodeShift& shift) {
     if (entry.field < 0) {
       int64_t position = entry.position - sum;
       int64_t padding = paddingToAlign(position, entry.target);
+      if (!entry.keepsEndWhole && fitsAt(position, loopLength(shift, i), entry.target)) padding = 0;
       int64_t start = position + padding;
       if (entry.keepsEndWhole &&
           countSplitJumps(shift, i, start + entry.target) < countSplitJumps(shift, i, start)) {

@@ -66,7 +66,7 @@ TEST(BranchRelaxation, ShortJumpsBringOthersIntoReach) {
   EXPECT_EQ(code.shortTarget(0), code.emitter.position());
 }
 
-TEST(BranchRelaxation, LoopsStayAligned) {
+TEST(BranchRelaxation, ShortLoopsLieInOneLine) {
   for (int64_t before = 0; before < 40; before++) {
     SCOPED_TRACE(before);
     Code code;
@@ -81,7 +81,7 @@ TEST(BranchRelaxation, LoopsStayAligned) {
     patchRel32(code.emitter, emitJmpRel32(code.emitter), loop);
     CodeShift shift = code.relax();
     int64_t moved = loop - shift.beforeTarget(loop);
-    EXPECT_EQ(moved % 32, 0);
+    EXPECT_EQ(moved / 32, (moved + 2) / 32);
     EXPECT_EQ(code.object.code[size_t(moved)], 0xcc);
     EXPECT_EQ(code.shortTarget(2 + before), moved);
     EXPECT_EQ(code.shortTarget(moved + 1), moved);
