@@ -94,10 +94,17 @@ bool noteAppend(const LirOptimizer& optimizer, const NaturalLoop& loop,
 /// Whether the loop can keep the state of the object.
 bool canKeepState(const AppendState& state, int index, const AppendingLoop& found) {
   const LirOptimizer& optimizer = state.optimizer;
-  bool isVariable = nodeAt(optimizer, found.object).kind == LirOpKind::StackSlot;
+  LirOpKind kind = nodeAt(optimizer, found.object).kind;
+  bool isOfCaller = found.isText && kind == LirOpKind::Parameter;
+  bool isVariable = kind == LirOpKind::StackSlot || isOfCaller;
   if (found.isText ? !isVariable : state.isInLoop(state.positionOf(found.object), index)) {
     return false;
   }
+  // Other memory than that of this function may be the variable of the caller, or its text.
+  auto mayBeShared = [&](Id<LirNode> address) {
+    LirOpKind base = nodeAt(optimizer, placeInObject(optimizer, address).base).kind;
+    return isOfCaller && base != LirOpKind::StackSlot && base != LirOpKind::SymbolAddress;
+  };
   OtherUses uses;
   for (int block : found.loop->blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
@@ -111,9 +118,13 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
           }
           continue;
         }
-        case LirOpKind::Load: noteLoad(state, found, node, uses); continue;
+        case LirOpKind::Load:
+          noteLoad(state, found, node, uses);
+          uses.refuse |= mayBeShared(node.a);
+          continue;
         case LirOpKind::Store:
-          uses.refuse |= isMarked(node) || placeInObject(optimizer, node.b).base == found.object;
+          uses.refuse |= isMarked(node) || mayBeShared(node.b) ||
+                         placeInObject(optimizer, node.b).base == found.object;
           break;
         case LirOpKind::Copy:
         case LirOpKind::Fill:

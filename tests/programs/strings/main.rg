@@ -52,6 +52,21 @@ Labels:
             text += "."
         return text
 
+    # Reads what may be growing.
+    repeated(count=int) -> string:
+        text = ""
+        for i in range(count):
+            text += to_text(self.kept[i]) if i < length(self.kept) else "."
+        return text
+
+    bits(number=int) -> string:
+        text = ""
+        for i in range(7, -1, -1):
+            text += "1" if number >> i & 1 == 1 else "0"
+            if i == 4:
+                text += "é" if number % 5 == 0 else "_"
+        return text
+
     keep(text=string) -> string:
         self.kept += self.dots(2) + text
         return self.kept + "!"
@@ -209,3 +224,6 @@ Main:
         for i in range(30):
             words[1] += words[1].slice(i, i + 1) + words[1].slice(length(words[1]) - 1, 900)
         print(line, shared, words)
+        for n in range(4):
+            labels.kept += labels.repeated(n * 9) + labels.bits(n * 5) + labels.bits(n)
+            print(labels.kept + labels.bits(n))
