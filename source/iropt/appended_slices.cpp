@@ -37,20 +37,19 @@ bool onlyAppends(const TextSearch& search, Id<IrNode> id) {
   }
 }
 
-/// The value that the local is a copy of.
-Id<IrLocal> originOf(const TextSearch& search, Id<IrLocal> value) {
-  Id<IrNode> definition = search.definitionOf(value);
-  while (definition && search.node(definition).kind == IrNodeKind::Copy) {
-    value = search.operand(definition, 0);
-    definition = search.definitionOf(value);
-  }
-  return value;
-}
-
+/// The constant that the local always is; texts may grow where their variables have an address.
 const IrNode* findConstant(const TextSearch& search, Id<IrLocal> value) {
-  Id<IrNode> definition = search.definitionOf(originOf(search, value));
-  bool isConstant = definition && search.node(definition).kind == IrNodeKind::Constant;
-  return isConstant ? &search.node(definition) : nullptr;
+  auto isAddress = [&](Id<IrNode> use) {
+    return search.node(use).kind == IrNodeKind::LocalAddress;
+  };
+  for (;;) {
+    Id<IrNode> definition = search.definitionOf(value);
+    if (!definition || std::ranges::any_of(search.usesOf(value), isAddress)) return nullptr;
+    const IrNode& node = search.node(definition);
+    if (node.kind == IrNodeKind::Constant) return &node;
+    if (node.kind != IrNodeKind::Copy) return nullptr;
+    value = search.operand(definition, 0);
+  }
 }
 
 /// Whether the part ends behind its first character: `slice(i, i + 1)`.

@@ -324,30 +324,6 @@ bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// "x - n < x" without a sign, as of an index that counts from the end, only asks whether x is n at
-/// least.
-bool foldIndexFromEnd(FoldState& state, LirNode& compare) {
-  LirCompareCode code = compareCode(compare);
-  const LirNode& a = state.at(compare.a);
-  bool isLess = code == LirCompareCode::UnsignedLess;
-  if ((!isLess && code != LirCompareCode::UnsignedGreaterOrEqual) || a.kind != LirOpKind::Add ||
-      state.resolved(a.a) != compare.b || !isIntConstant(state.optimizer, a.b)) {
-    return false;
-  }
-  int64_t change = signedConstant(state.optimizer, a.b);
-  if (change >= 0 || change == INT64_MIN) return false;
-  LirCompareCode isEnough = LirCompareCode::UnsignedGreaterOrEqual;
-  LirCompareCode isTooFew = LirCompareCode::UnsignedLess;
-  if (change == -1) {
-    isEnough = LirCompareCode::NotEqual;
-    isTooFew = LirCompareCode::Equal;
-  }
-  compare.code = int32_t(isLess ? isEnough : isTooFew);
-  compare.a = compare.b;
-  compare.b = makeIntConstant(state.optimizer, a.type, change == -1 ? 0 : -change);
-  return true;
-}
-
 bool foldIntCompare(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
@@ -377,7 +353,7 @@ bool foldIntCompare(FoldState& state, Id<LirNode> id) {
     makeNodeConstant(state, id, !isNeverBelow && !isNeverAbove);
     return true;
   }
-  if (!isIntConstant(optimizer, node.b)) return foldIndexFromEnd(state, node);
+  if (!isIntConstant(optimizer, node.b)) return false;
   int64_t value = signedConstant(optimizer, node.b);
   bool isRemainder = a.kind == LirOpKind::UnsignedRemainder ||
                      (a.kind == LirOpKind::SignedRemainder && hasNonNegativeDividend(a));

@@ -60,20 +60,45 @@ std::vector<NewList> findNewLists(const LirOptimizer& optimizer, Id<LirBlock> bl
   return found;
 }
 
+/// A call that asks for room, and whether it is needed: a new list may have the buffer of an old
+/// one.
+struct Request {
+  Id<LirNode> call{};
+  Id<LirNode> isNeeded{};
+};
+
 /// Appends to the current block what gives the list all its elements.
-void writeElements(LirOptimizer& optimizer, const NewList& list) {
+Request writeElements(LirOptimizer& optimizer, const NewList& list) {
   LowIrModule& module = optimizer.module;
   auto number = [&module](int64_t value) { return lirIntConst(module, Int64, value); };
+  auto wordAt = [&](int64_t offset) { return lirAddOffset(module, list.list, offset); };
   auto count = int64_t(list.pushes.size());
-  lirCallFunction(module, optimizer.known.listReserve,
-                  {list.list, number(std::max(count, smallestCapacity))});
-  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, list.list, ListObject::data));
+  Id<LirNode> capacity = number(std::max(count, smallestCapacity));
+  Request request;
+  request.isNeeded =
+      lirIntCompare(module, LirCompareCode::SignedLess,
+                    lirRawLoad(module, Int64, wordAt(ListObject::capacity)), capacity);
+  request.call = lirCallFunction(module, optimizer.known.listReserve, {list.list, capacity});
+  Id<LirNode> data = lirRawLoad(module, Pointer, wordAt(ListObject::data));
   for (int64_t i = 0; i < count; i++) {
     Id<LirNode> push = list.pushes[size_t(i)];
     int size = pushedBytes(optimizer, push);
     storePushed(optimizer, push, lirAddOffset(module, data, i * size));
   }
-  lirHeaderStore(module, Int64, number(count), lirAddOffset(module, list.list, ListObject::count));
+  lirHeaderStore(module, Int64, number(count), wordAt(ListObject::count));
+  return request;
+}
+
+/// Leads past the calls of the block that are not needed. The last one comes first.
+void branchPastRequests(LirOptimizer& optimizer, Id<LirBlock> block,
+                        std::span<const Request> requests) {
+  for (size_t i = requests.size(); i-- > 0;) {
+    const auto [call, isNeeded] = requests[i];
+    Id<LirBlock> rest = splitAtCall(optimizer, block, call);
+    Id<LirBlock> asks = newBlock(optimizer, {call, newBranch(optimizer, rest)});
+    nodesOf(optimizer, block).push_back(newChoice(optimizer, isNeeded, asks, rest));
+    addBlocks(optimizer, std::vector{asks, rest});
+  }
 }
 
 }  // namespace
@@ -84,7 +109,7 @@ bool fillNewLists(LirOptimizer& optimizer) {
   Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
   Id<LirBlock> currentBlock = module.currentBlock;
   bool changed = false;
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+  for (Id<LirBlock> block : std::vector(currentBlocks(optimizer))) {
     std::vector<NewList> lists = findNewLists(optimizer, block);
     if (lists.empty()) continue;
     Map<Id<LirNode>, const NewList*> listOf;
@@ -92,14 +117,17 @@ bool fillNewLists(LirOptimizer& optimizer) {
       for (Id<LirNode> push : list.pushes) listOf.add(push, &list);
     }
     module.currentBlock = block;
+    std::vector<Request> requests;
     for (Id<LirNode> node : std::exchange(nodesOf(optimizer, block), {})) {
       const NewList* list = listOf.valueOr(node, nullptr);
       if (list == nullptr) {
         nodesOf(optimizer, block).push_back(node);
       } else if (node == list->pushes.back()) {
-        writeElements(optimizer, *list);
+        requests.push_back(writeElements(optimizer, *list));
       }
     }
+    growNodeTables(optimizer);
+    branchPastRequests(optimizer, block, requests);
     changed = true;
   }
   module.currentFunction = currentFunction;
