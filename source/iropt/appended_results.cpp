@@ -162,26 +162,28 @@ void appendRest(CallWriter& writer, const PieceChain& chain, size_t done) {
 
 /// Whether nobody has the text any more when the function ends.
 bool endsHere(const TextSearch& search, Id<IrLocal> text, int maximumCopies = 2) {
-  return std::ranges::all_of(search.usesOf(text), [&](Id<IrNode> use) {
-    const IrNode& node = search.node(use);
-    switch (node.kind) {
-      case IrNodeKind::Release:
-      case IrNodeKind::Compare: return true;
-      case IrNodeKind::Copy:
-        return maximumCopies > 0 && endsHere(search, node.destination, maximumCopies - 1);
-      case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
-      case IrNodeKind::Builtin: {
-        if (search.isSum(use) || search.isAppend(use)) return true;
-        const OperationFacts& facts = operationFacts(node.builtin);
-        return facts.takes == 0 && facts.changes == OperationChange::Nothing &&
-               !facts.keepsCounts &&
-               (!node.destination ||
-                !isRefCountedType(search.state.context,
-                                  currentLocalType(search.state, node.destination)));
-      }
-      default: return false;
-    }
-  });
+  constexpr size_t maximumUses = 100;
+  const std::vector<Id<IrNode>>& uses = search.usesOf(text);
+  return uses.size() <= maximumUses && std::ranges::all_of(uses, [&](Id<IrNode> use) {
+           const IrNode& node = search.node(use);
+           switch (node.kind) {
+             case IrNodeKind::Release:
+             case IrNodeKind::Compare: return true;
+             case IrNodeKind::Copy:
+               return maximumCopies > 0 && endsHere(search, node.destination, maximumCopies - 1);
+             case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
+             case IrNodeKind::Builtin: {
+               if (search.isSum(use) || search.isAppend(use)) return true;
+               const OperationFacts& facts = operationFacts(node.builtin);
+               return facts.takes == 0 && facts.changes == OperationChange::Nothing &&
+                      !facts.keepsCounts &&
+                      (!node.destination ||
+                       !isRefCountedType(search.state.context,
+                                         currentLocalType(search.state, node.destination)));
+             }
+             default: return false;
+           }
+         });
 }
 
 /// What the calls among the parts of a sum make grows in a variable. Texts that others may keep
