@@ -55,17 +55,6 @@ struct CallWriter {
     add(before, {.kind = IrNodeKind::LocalAddress, .destination = address}, {chain.variable});
     return address;
   }
-  Id<IrLocal> addEmptyText(Id<IrNode> before) {
-    IrProgram& program = search.state.program;
-    Id<IrLocal> empty = addIrLocal(program, function, stringType, {});
-    add(before,
-        {.kind = IrNodeKind::Constant,
-         .destination = empty,
-         .type = stringType,
-         .string = internIrString(program, Text())},
-        {});
-    return empty;
-  }
   /// The number or character when the piece is only made to show it.
   Id<IrLocal> shownValue(const PieceChain& chain, const Piece& piece, Id<IrNode> before) {
     Id<IrNode> text = search.definitionOf(piece.value);
@@ -139,8 +128,12 @@ size_t appendCalls(CallWriter& writer, PieceChain& chain) {
     if (chain.sum && !chain.variable && !chain.place) {
       IrProgram& program = search.state.program;
       chain.variable = addIrLocal(program, writer.function, stringType, {});
-      Id<IrLocal> empty = writer.addEmptyText(call);
-      writer.add(call, {.kind = IrNodeKind::Copy, .destination = chain.variable}, {empty});
+      writer.add(call,
+                 {.kind = IrNodeKind::Builtin,
+                  .builtin = BuiltinOperation::StringNew,
+                  .destination = chain.variable,
+                  .type = stringType},
+                 {});
     }
     for (const Piece& piece : between) {
       if (!piece.append || !search.isBefore(piece.append, call)) writer.append(chain, piece, call);
