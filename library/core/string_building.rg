@@ -170,6 +170,14 @@ extend Runtime:
             Memory.store_64(place, Machine.text_address(""))
             self.rt_release(text)
 
+    # An empty text that will surely grow.
+    rt_string_new() -> string:
+        text = self.new_growing_text(1)
+        Memory.store_64(text + TextObject.size, 0)
+        Memory.store_64(text + TextObject.count, 0)
+        Memory.store_64(text + TextObject.first_buffer, 0)
+        return Machine.text_at(text)
+
     # For a text that has grown and is kept from now on. Gives it back, or a copy that takes less memory.
     rt_string_fit(text=int) -> string:
         size = Memory.load_i64(text + TextObject.size)

@@ -37,6 +37,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringTruncate, {.text = "string_truncate", .changes = Place}},
     {StringClear, {.text = "string_clear", .changes = Place}},
     {StringRenew, {.text = "string_renew", .changes = Place}},
+    {StringNew, {.text = "string_new"}},
     {StringFit, {.text = "string_fit", .takes = first}},
     {StringStartsWith, {.text = "string_starts_with", .neverReleases = true}},
     {StringEndsWith, {.text = "string_ends_with", .neverReleases = true}},

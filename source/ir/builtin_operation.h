@@ -37,6 +37,7 @@ enum class BuiltinOperation : uint8_t {
   StringTruncate,      // &string, int
   StringClear,         // &string
   StringRenew,         // &string. Empties a text that will grow again; the optimiser makes it
+  StringNew,           // -> string (owned): an empty one that will grow; the same
   StringFit,           // string* -> string (owned), without much room to grow; the same
   StringStartsWith,    // string, string -> bool
   StringEndsWith,      // string, string -> bool

@@ -55,17 +55,6 @@ struct CallWriter {
     add(before, {.kind = IrNodeKind::LocalAddress, .destination = address}, {chain.variable});
     return address;
   }
-  Id<IrLocal> addEmptyText(Id<IrNode> before) {
-    IrProgram& program = search.state.program;
-    Id<IrLocal> empty = addIrLocal(program, function, stringType, {});
-    add(before,
-        {.kind = IrNodeKind::Constant,
-         .destination = empty,
-         .type = stringType,
-         .string = internIrString(program, Text())},
-        {});
-    return empty;
-  }
   /// The number or character when the piece is only made to show it.
   Id<IrLocal> shownValue(const PieceChain& chain, const Piece& piece, Id<IrNode> before) {
     Id<IrNode> text = search.definitionOf(piece.value);
@@ -139,8 +128,12 @@ size_t appendCalls(CallWriter& writer, PieceChain& chain) {
     if (chain.sum && !chain.variable && !chain.place) {
       IrProgram& program = search.state.program;
       chain.variable = addIrLocal(program, writer.function, stringType, {});
-      Id<IrLocal> empty = writer.addEmptyText(call);
-      writer.add(call, {.kind = IrNodeKind::Copy, .destination = chain.variable}, {empty});
+      writer.add(call,
+                 {.kind = IrNodeKind::Builtin,
+                  .builtin = BuiltinOperation::StringNew,
+                  .destination = chain.variable,
+                  .type = stringType},
+                 {});
     }
     for (const Piece& piece : between) {
       if (!piece.append || !search.isBefore(piece.append, call)) writer.append(chain, piece, call);
@@ -162,26 +155,28 @@ void appendRest(CallWriter& writer, const PieceChain& chain, size_t done) {
 
 /// Whether nobody has the text any more when the function ends.
 bool endsHere(const TextSearch& search, Id<IrLocal> text, int maximumCopies = 2) {
-  return std::ranges::all_of(search.usesOf(text), [&](Id<IrNode> use) {
-    const IrNode& node = search.node(use);
-    switch (node.kind) {
-      case IrNodeKind::Release:
-      case IrNodeKind::Compare: return true;
-      case IrNodeKind::Copy:
-        return maximumCopies > 0 && endsHere(search, node.destination, maximumCopies - 1);
-      case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
-      case IrNodeKind::Builtin: {
-        if (search.isSum(use) || search.isAppend(use)) return true;
-        const OperationFacts& facts = operationFacts(node.builtin);
-        return facts.takes == 0 && facts.changes == OperationChange::Nothing &&
-               !facts.keepsCounts &&
-               (!node.destination ||
-                !isRefCountedType(search.state.context,
-                                  currentLocalType(search.state, node.destination)));
-      }
-      default: return false;
-    }
-  });
+  constexpr size_t maximumUses = 100;
+  const std::vector<Id<IrNode>>& uses = search.usesOf(text);
+  return uses.size() <= maximumUses && std::ranges::all_of(uses, [&](Id<IrNode> use) {
+           const IrNode& node = search.node(use);
+           switch (node.kind) {
+             case IrNodeKind::Release:
+             case IrNodeKind::Compare: return true;
+             case IrNodeKind::Copy:
+               return maximumCopies > 0 && endsHere(search, node.destination, maximumCopies - 1);
+             case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
+             case IrNodeKind::Builtin: {
+               if (search.isSum(use) || search.isAppend(use)) return true;
+               const OperationFacts& facts = operationFacts(node.builtin);
+               return facts.takes == 0 && facts.changes == OperationChange::Nothing &&
+                      !facts.keepsCounts &&
+                      (!node.destination ||
+                       !isRefCountedType(search.state.context,
+                                         currentLocalType(search.state, node.destination)));
+             }
+             default: return false;
+           }
+         });
 }
 
 /// What the calls among the parts of a sum make grows in a variable. Texts that others may keep

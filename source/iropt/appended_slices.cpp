@@ -11,6 +11,9 @@
 namespace rung {
 namespace {
 
+constexpr size_t maximumDistance = 200;  // from the part of a text to where it is appended
+constexpr size_t maximumUses = 100;      // of a constant
+
 /// Whether nothing ends with the node, and nothing changes but texts that it appends to.
 bool onlyAppends(const TextSearch& search, Id<IrNode> id) {
   const IrNode& node = search.node(id);
@@ -44,10 +47,14 @@ const IrNode* findConstant(const TextSearch& search, Id<IrLocal> value) {
   };
   for (;;) {
     Id<IrNode> definition = search.definitionOf(value);
-    if (!definition || std::ranges::any_of(search.usesOf(value), isAddress)) return nullptr;
+    if (!definition) return nullptr;
     const IrNode& node = search.node(definition);
+    bool fits = node.kind == IrNodeKind::Constant || node.kind == IrNodeKind::Copy;
+    if (!fits || search.usesOf(value).size() > maximumUses ||
+        std::ranges::any_of(search.usesOf(value), isAddress)) {
+      return nullptr;
+    }
     if (node.kind == IrNodeKind::Constant) return &node;
-    if (node.kind != IrNodeKind::Copy) return nullptr;
     value = search.operand(definition, 0);
   }
 }
@@ -76,6 +83,7 @@ Between lookBetween(const TextSearch& search, Id<IrNode> slice, Id<IrNode> appen
       search.state.program, search.state.currentFunction, search.state.nodeBlock[slice]);
   size_t first = size_t(search.state.nodePosition[slice]) + 1;
   nodes = nodes.subspan(first, size_t(search.state.nodePosition[append]) - first);
+  if (nodes.size() > maximumDistance) return {};
   std::span<const Id<IrLocal>> operands = irOperands(search.state.program, slice);
   Between between{.fits = std::ranges::all_of(nodes, [&](Id<IrNode> id) {
                     Id<IrLocal> result = search.node(id).destination;

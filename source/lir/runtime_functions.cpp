@@ -58,6 +58,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringTruncate, {"rt_string_truncate", {Address, Int64, Location}}},
     {F::StringClear, {"rt_string_clear", {Address}}},
     {F::StringRenew, {"rt_string_renew", {Address}}},
+    {F::StringNew, {"rt_string_new", {}, String}},
     {F::StringFit, {"rt_string_fit", {Address}, String}},
     {F::StringStartsWith, {"rt_string_starts_with", {String, String}, Int8}},
     {F::StringEndsWith, {"rt_string_ends_with", {String, String}, Int8}},

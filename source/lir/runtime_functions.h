@@ -59,6 +59,7 @@ enum class RuntimeFunction : uint16_t {
   StringTruncate,
   StringClear,
   StringRenew,
+  StringNew,
   StringFit,
   StringStartsWith,
   StringEndsWith,

@@ -286,10 +286,29 @@ bool mayComeBefore(NextColumn& next, Id<LirNode> load, Id<LirNode> store) {
   return true;
 }
 
+/// Whether the next column may start though this one has yet to pass the tests behind the inner
+/// loop. They may have proved that what it reads is there; without that it may look at the element
+/// behind the last one, but not go on from there.
+bool mayComeBeforeTests(const NextColumn& next) {
+  constexpr int64_t farthest = 8;
+  LirOptimizer& optimizer = next.optimizer;
+  return std::ranges::all_of(next.loop.before, [&](Id<LirBlock> block) {
+    return std::ranges::all_of(nodesOf(optimizer, block), [&](Id<LirNode> id) {
+      const LirNode& node = nodeAt(optimizer, id);
+      if (next.isSame(id)) return true;
+      if (node.kind != LirOpKind::Load)
+        return !isDivision(node.kind) || isNumberable(optimizer, id);
+      std::optional<int64_t> step = next.stepOf(node.a);
+      return step && std::abs(*step) <= farthest;
+    });
+  });
+}
+
 /// Looks at the rest of the round, which comes twice.
 bool readBehind(NextColumn& next) {
   LirOptimizer& optimizer = next.optimizer;
   std::vector<Id<LirNode>> stores;
+  bool hasTests = false;
   for (Id<LirBlock> block : next.loop.behind) {
     for (Id<LirNode> id : nodesOf(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
@@ -301,7 +320,9 @@ bool readBehind(NextColumn& next) {
     bool mayFail = block != next.loop.behind.back() &&
                    terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
     if (mayFail && !stores.empty()) return false;
+    hasTests |= mayFail;
   }
+  if (hasTests && !mayComeBeforeTests(next)) return false;
   auto readsAhead = [&](Id<LirBlock> block) {
     return std::ranges::all_of(nodesOf(optimizer, block), [&](Id<LirNode> id) {
       return nodeAt(optimizer, id).kind != LirOpKind::Load ||

@@ -417,6 +417,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringTruncate: return run(Run::StringTruncate, {value(0), integer(1), location()});
     case Op::StringClear: return run(Run::StringClear, {value(0)});
     case Op::StringRenew: return run(Run::StringRenew, {value(0)});
+    case Op::StringNew: return call(Run::StringNew, {});
     case Op::StringFit: return call(Run::StringFit, {value(0)});
     case Op::StringStartsWith: return call(Run::StringStartsWith, {value(0), value(1)});
     case Op::StringEndsWith: return call(Run::StringEndsWith, {value(0), value(1)});

@@ -501,6 +501,26 @@ Results:
             return "more"
         return "around"
 
+# Ends the program at the last row, before anybody may read what stands behind the rows.
+Shelves:
+    rows = [[float]; 11]
+    behind = 12345
+
+    walk(numbers=[float], weights=[float]):
+        total = 0.0
+        for j in range(length(numbers)):
+            sum = self.rows[j][0]
+            for k in range(length(weights)):
+                sum += numbers[k * 16 + j] * weights[k]
+            if j + 1 >= 11:
+                print(total, self.behind)
+                exit(0)
+            total += sum
+
+    init():
+        for i in range(11):
+            self.rows[i] = [float(i)]
+
 Main:
     on = true
     counted = 0
@@ -584,3 +604,7 @@ Main:
             for i in range(size):
                 given.push(i)
             print(Crowd.mixed(given))
+        numbers = [float]
+        for i in range(64 + length(args)):
+            numbers.push(float(i))
+        Shelves().walk(numbers, [1.0, 2.0, 0.5])
