@@ -7,8 +7,10 @@
 namespace rung {
 namespace {
 
-constexpr int maximumValues = 100;                 // looked at for one argument
-constexpr int64_t largestStep = int64_t(1) << 32;  // of sums, which then never become too large
+constexpr int maximumValues = 100;  // looked at for one argument
+// Sums that begin no higher, and grow no faster, never come to the end of their type.
+constexpr int64_t highestStart = int64_t(1) << 62;
+constexpr int64_t largestStep = int64_t(1) << 16;
 
 /// What a function stores in the slots of its frame.
 struct SlotValues {
@@ -61,14 +63,18 @@ bool isAtLeast(SlotValues& slots, Id<LirNode> value, int64_t least) {
   if (slots.visited.size() > maximumValues) return false;
   const LirNode& node = nodeAt(slots.optimizer, value);
   switch (node.kind) {
-    case LirOpKind::IntConstant: return signedConstant(slots.optimizer, value) >= least;
+    case LirOpKind::IntConstant: {
+      int64_t number = signedConstant(slots.optimizer, value);
+      return number >= least && number <= highestStart;
+    }
     case LirOpKind::Load:
       return (least == 0 && isMarked(node) && node.type == LirValueType::Int64) ||  // a length
              holdsForStored(slots, node,
                             [&](Id<LirNode> stored) { return isAtLeast(slots, stored, least); });
     case LirOpKind::Add:
-      return (isStep(slots, node.b) && isAtLeast(slots, node.a, least)) ||
-             (isStep(slots, node.a) && isAtLeast(slots, node.b, least));
+      // One way only: what was visited and failed would count as proven on another one.
+      return isStep(slots, node.b) ? isAtLeast(slots, node.a, least)
+                                   : isStep(slots, node.a) && isAtLeast(slots, node.b, least);
     default: return false;
   }
 }

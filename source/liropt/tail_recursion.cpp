@@ -234,29 +234,38 @@ void finishReturns(LoopBuilder& loop, const std::vector<TailCall>& calls, LirOpK
   }
 }
 
-/// Lets what was gathered come first in the sum that the block adds to it: each call in there can
-/// then go on with it. False, and nothing changes, when there is no such sum.
-bool gatherBeforeTerms(LoopBuilder& loop, Id<LirBlock> block, LirOpKind operation,
+/// Lets what was gathered come first in the sum that the tail's block adds to it: each call in
+/// there can then go on with it. False, and nothing changes, when there is no such sum, or others
+/// read it.
+bool gatherBeforeTerms(LoopBuilder& loop, const TailCall& tail, LirOpKind operation,
                        Id<LirNode> sum) {
   LirOptimizer& optimizer = loop.optimizer;
-  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
-  Map<Id<LirNode>, int> uses;
-  forEachUse(optimizer, [&uses](Id<LirNode> value, Id<LirNode>) { uses[value]++; });
-  auto placeOf = [&nodes](Id<LirNode> node) { return std::ranges::find(nodes, node); };
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, tail.block);
+  Map<Id<LirNode>, size_t> places;
+  Map<Id<LirNode>, int> uses;  // the function returned behind the block: nobody else reads its sums
+  auto countUses = [&](Id<LirNode> user) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, user)))
+      uses[value]++;
+  };
+  for (size_t i = 0; i < nodes.size(); i++) {
+    places.add(nodes[i], i);
+    countUses(nodes[i]);
+  }
+  countUses(tail.call);  // what it passes on to the next round
   Id<LirNode> parent{};
   Id<LirNode> first = sum;
-  while (nodeAt(optimizer, first).kind == operation && placeOf(first) != nodes.end() &&
+  while (nodeAt(optimizer, first).kind == operation && places.contains(first) &&
          uses.valueOr(first, 0) == (parent ? 1 : 0)) {
     parent = first;
     first = nodeAt(optimizer, first).a;
   }
   if (!parent) return false;
   Id<LirNode> second = nodeAt(optimizer, parent).b;
-  bool isBeforeCall = isOwnCall(optimizer, second) && placeOf(second) != nodes.end() &&
-                      (placeOf(first) == nodes.end() || placeOf(first) < placeOf(second));
+  bool isBeforeCall = isOwnCall(optimizer, second) && places.contains(second) &&
+                      (!places.contains(first) || places[first] < places[second]);
   Id<LirNode> gathered = lirAppendNode(optimizer.module, operation, nodeAt(optimizer, parent).type,
                                        loop.accumulator->node, first);
-  nodes.insert(placeOf(isBeforeCall ? second : parent), gathered);
+  nodes.insert(nodes.begin() + ptrdiff_t(places[isBeforeCall ? second : parent]), gathered);
   nodeAt(optimizer, parent).a = gathered;
   return true;
 }
@@ -279,7 +288,7 @@ Id<LirNode> jumpBack(LoopBuilder& loop, const TailCall& tail) {
   if (tail.operation) {
     const LirNode operation = nodeAt(optimizer, tail.operation);
     Id<LirNode> extra = mapped(loop.phiOfParameter, tail.extra);
-    gathered = gatherBeforeTerms(loop, tail.block, operation.kind, extra)
+    gathered = gatherBeforeTerms(loop, tail, operation.kind, extra)
                    ? extra
                    : loop.append(tail.block, operation.kind, operation.type, gathered, extra);
   }

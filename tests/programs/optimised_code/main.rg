@@ -385,6 +385,13 @@ Climber:
             return 1 + (self.sum & 3)
         return self.stairs(steps - 1) + self.sum + self.stairs(steps - 2) + self.sum * 2 + self.stairs(steps - 3)
 
+    # The next round gets what this one adds, too.
+    heights(steps=int, below=int) -> int:
+        if steps <= 0:
+            return below
+        height = self.heights(steps - 2, below) + below
+        return height + self.heights(steps - 1, height)
+
 Main:
     # One record stands behind Shape, two behind Animal.
     areas(shapes=[Shape]) -> int:
@@ -595,7 +602,7 @@ Main:
         print(self.first_repeat(empty), self.weigh(3, empty))
         print(self.distance(grid, [3, 0, 1, 4, 2, 4, 1, 1, 0]), self.distance(empty, grid), self.distance(grid, empty))
         print(self.cleared(3, [51, 37, 47, 54]))
-        print(self.gathered(6, 5, 0.5), Climber().stairs(9))
+        print(self.gathered(6, 5, 0.5), Climber().stairs(9), Climber().heights(7, 2))
         print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
         print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
         square = [[1.0, 2.0, 3.0], [4.0, 5.0, 6.0], [7.0, 8.0, 10.0]]
