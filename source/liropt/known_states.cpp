@@ -12,6 +12,7 @@ constexpr int maximumCopies = 24;      // in a function
 constexpr size_t maximumBlocks = 600;  // of a function: each copy reads all of it
 constexpr size_t maximumLength = 12;   // of a way, in blocks
 constexpr size_t maximumNodes = 32;    // on a way
+constexpr size_t maximumPhis = 64;     // of a block on a way
 constexpr int maximumChoices = 4;      // on a way before the one that is known
 
 /// From a block to behind a choice whose outcome is known.
@@ -99,14 +100,16 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
       std::ranges::find(search.blocks, block) != search.blocks.end()) {
     return {};
   }
+  std::span<const Id<LirNode>> blockPhis = lirBlockPhis(optimizer.module, block);
+  if (blockPhis.size() > maximumPhis) return {};
   size_t before = search.known.size();
   std::vector<std::pair<Id<LirNode>, int64_t>> phis;
-  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
-    Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), from);
+  for (Id<LirNode> phi : blockPhis) {
     if (!isNumber(nodeAt(optimizer, phi).type) ||
         (search.blocks.empty() && !search.states.contains(phi))) {
       continue;
     }
+    Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), from);
     std::optional<int64_t> number = knownNumber(search, value);
     if (const int64_t* tested = search.incoming.find(std::pair{phi, from}); tested && !number) {
       number = *tested;
@@ -217,11 +220,14 @@ struct PhiFamilies {
   Map<Id<LirNode>, Member> members{};
 
   Id<LirNode> leaderOf(Id<LirNode> phi) {
-    while (true) {
-      const Member* member = members.find(phi);
-      if (member == nullptr || !member->leader) return phi;
+    for (Member* member = members.find(phi); member != nullptr && member->leader;
+         member = members.find(phi)) {
+      // The next search is half as long.
+      const Member* next = members.find(member->leader);
+      if (next != nullptr && next->leader) member->leader = next->leader;
       phi = member->leader;
     }
+    return phi;
   }
   void addNumber(Id<LirNode> phi, int64_t number) {
     Member& member = members[leaderOf(phi)];

@@ -83,6 +83,7 @@ void generateFunction(X64Generator& generator, Id<LirFunction> function) {
   emitter.jumpFixups.clear();
   emitter.alignmentPoints.clear();
   emitter.changed = 0;
+  forgetFlags(emitter);  // the code before may have become shorter
 
   bool hasStub = needsStackCheck(generator);
   // In the program's own loops it counts where they lie in the lines of the cache.

@@ -390,7 +390,7 @@ Climber:
         if steps <= 0:
             return below
         height = self.heights(steps - 2, below) + below
-        return height + steps + self.heights(steps - 1, height + steps)
+        return height + self.heights(steps - 1, height)
 
 Main:
     # One record stands behind Shape, two behind Animal.
