@@ -52,7 +52,6 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {ListPush,
      {.text = "list_push1",
       .takes = second,
-      .loan = Item,
       .changes = Shape,
       .neverReleases = true,
       .worksOnList = true}},

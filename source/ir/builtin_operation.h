@@ -48,9 +48,9 @@ enum class BuiltinOperation : uint8_t {
   CharFromString,      // string -> char
   CharFromInt,         // integer -> char
   // Lists.
-  ListNew,       // -> list (owned; does not count its elements when `integer` is 1)
+  ListNew,       // -> list (owned)
   ListLength,    // list -> int
-  ListPush,      // list, element* (borrowed when `integer` is 1)
+  ListPush,      // list, element*
   ListPop,       // list -> element (owned)
   ListInsert,    // list, int, element*
   ListRemoveAt,  // list, int -> element (owned)
@@ -183,7 +183,7 @@ enum class OperationChange : uint8_t {
 };
 
 /// A reference that the operation only lends or borrows when the node's `integer` is 1.
-enum class OperationLoan : uint8_t { None, Result, Key, Item };
+enum class OperationLoan : uint8_t { None, Result, Key };
 
 /// What a result has to do with the first operand.
 enum class OperationSource : uint8_t {

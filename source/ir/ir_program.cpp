@@ -88,8 +88,7 @@ bool takesOperand(const IrProgram& program, const IrNode& node, size_t position)
   const OperationFacts& facts = operationFacts(node.builtin);
   bool isSwitched = node.integer == 1;
   if (node.builtin == BuiltinOperation::CopyValue) return isSwitched;
-  bool lendsSecond = facts.loan == OperationLoan::Key || facts.loan == OperationLoan::Item;
-  if (lendsSecond && position == 1 && isSwitched) return false;
+  if (facts.loan == OperationLoan::Key && position == 1 && isSwitched) return false;
   if (position == 2 && borrowsValue(node)) return false;
   return (facts.takes >> std::min<size_t>(position, 7) & 1) != 0;
 }

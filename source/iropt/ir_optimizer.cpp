@@ -6,7 +6,6 @@
 #include "iropt/accessor_inlining.h"
 #include "iropt/appended_results.h"
 #include "iropt/appended_slices.h"
-#include "iropt/lent_lists.h"
 #include "iropt/parameter_ownership.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
@@ -150,7 +149,6 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   HolderFlow flow;
   findReleaseFreeFunctions(state, flow);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
-  lendElementsToLists(state, flow);
   appendResults(state);
   appendSlices(state);
 }

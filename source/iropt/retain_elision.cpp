@@ -442,9 +442,4 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   makeRecordViews(state, flow);
 }
 
-void openForQuestions(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
-  state.currentFunction = function;
-  openFunction(state, flow, function);
-}
-
 }  // namespace rung

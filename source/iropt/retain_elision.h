@@ -19,7 +19,4 @@ bool isNodeReleaseFree(const ReferenceState& state, Id<IrNode> node);
 /// No object that there was before ends while the nodes of the current function run.
 bool areNodesReleaseFree(const ReferenceState& state, std::span<const Id<IrNode>> nodes);
 
-/// Makes the function the current one, with all that questions about its values need.
-void openForQuestions(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function);
-
 }  // namespace rung

@@ -430,9 +430,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::ListNew: {
       Id<Type> list = destinationType(state, node);
-      Id<Type> element = typeElementOf(state.context, list);
-      return call(Run::ListNew, {node.integer == 1 ? getLentDescriptor(state, element)
-                                                   : getTypeDescriptor(state, element)});
+      return call(Run::ListNew, {getTypeDescriptor(state, typeElementOf(state.context, list))});
     }
     case Op::ListLength: return loadHeaderWord(state, node, ListObject::count);
     case Op::ListPush: lowerListPush(state, node); return {};

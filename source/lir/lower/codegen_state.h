@@ -62,7 +62,6 @@ struct CodegenState {
   Map<Text, Id<LirFunction>> helperFunctions{};
   Map<Text, Id<LirSymbol>> namedSymbols{};
   Map<Id<Type>, Id<LirSymbol>> typeDescriptors{};
-  Map<Id<Type>, Id<LirSymbol>> lentDescriptors{};
   Map<Id<IrString>, Id<LirSymbol>> stringLiterals{};
   Map<Text, uint64_t> nameTableEntries{};  // descriptors of the library and their layout hashes
   std::vector<SavedPosition> savedPositions{};

@@ -70,15 +70,14 @@ bool addCountedWords(CodegenState& state, Id<Type> type, int64_t offset,
   return true;
 }
 
-void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type,
-                        bool isLent = false) {
+void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> type) {
   bool forStreams = state.context.target.usesWorkers;
   Bytes bytes(size_t(forStreams ? TypeDescription::sizeWithWorkers : TypeDescription::plainSize));
   writeRecord(bytes, size_t(TypeDescription::size), typeSizeOf(state, type));
   bytes[size_t(TypeDescription::keyKind)] = uint8_t(keyKindOf(state, type));
   bytes[size_t(TypeDescription::rowKind)] = uint8_t(rowKindOf(state, type));
   writeRecord(bytes, size_t(TypeDescription::orderText), orderTextOffset(state, type));
-  if (std::vector<uint8_t> words; !isLent && addCountedWords(state, type, 0, words)) {
+  if (std::vector<uint8_t> words; addCountedWords(state, type, 0, words)) {
     std::ranges::copy(words, bytes.begin() + TypeDescription::countedWords);
   }
   state.module.globals[descriptor].bytes = std::move(bytes);
@@ -86,7 +85,7 @@ void fillTypeDescriptor(CodegenState& state, Id<LirGlobal> descriptor, Id<Type> 
   auto setHelper = [&](int64_t offset, Id<LirFunction> helper) {
     lirAddGlobalRelocation(state.module, descriptor, offset, state.module.functions[helper].symbol);
   };
-  bool isCounted = !isLent && needsRefCounting(state, type);
+  bool isCounted = needsRefCounting(state, type);
   if (isCounted && forStreams) {
     setHelper(TypeDescription::write, getStreamHelper(state, type, StreamDirection::Write));
     setHelper(TypeDescription::read, getStreamHelper(state, type, StreamDirection::Read));
@@ -117,18 +116,6 @@ Id<LirNode> getTypeDescriptor(CodegenState& state, Id<Type> type) {
   // Known before its helpers are made: those of a record may need it again.
   state.typeDescriptors[type] = symbol;
   fillTypeDescriptor(state, descriptor, type);
-  return lirGlobalAddress(state.module, symbol);
-}
-
-Id<LirNode> getLentDescriptor(CodegenState& state, Id<Type> type) {
-  if (const Id<LirSymbol>* known = state.lentDescriptors.find(type)) {
-    return lirGlobalAddress(state.module, *known);
-  }
-  Text name(joinTexts("lent ", typeSymbolText(state.context, type)));
-  Id<LirGlobal> descriptor = newNamedData(state, name, {});
-  Id<LirSymbol> symbol = state.module.globals[descriptor].symbol;
-  state.lentDescriptors[type] = symbol;
-  fillTypeDescriptor(state, descriptor, type, true);
   return lirGlobalAddress(state.module, symbol);
 }
 

@@ -1,7 +1,24 @@
 # Lists with some elements of another one, which changes before they end, or does not.
 
+interface Chooser:
+    choose(names=[string]) -> [string]
+
+# One function, called directly, through an interface and for a parallel call.
+Longer(Chooser):
+    choose(names=[string]) -> [string]:
+        result = [string]
+        for name in names:
+            if length(name) > 6:
+                result.push(name)
+        return result
+
+Every(Chooser):
+    choose(names=[string]) -> [string]:
+        return names
+
 Filtered:
     names = [string]
+    pair = ["", ""; 2]
 
     fill():
         self.names.clear()
@@ -63,6 +80,28 @@ Filtered:
             text.append(f"{name} {other} ")
         return text
 
+    choose_on_all_ways() -> string:
+        text = ""
+        for name in Longer().choose(self.names):
+            text.append(name + " ")
+        choosers = [Chooser]
+        choosers.push(Every())
+        choosers.push(Longer())
+        found = choosers[length(self.names) - 3].choose(self.names)
+        made = parallel Longer().choose(self.names)
+        self.names.clear()
+        others = [f"other {length(found)}", f"other {length(found) + 1}"]
+        return f"{text}{found} {made} {others}"
+
+    change_array() -> string:
+        self.pair[0] = f"first {length(self.names)}"
+        pairs = [self.pair,]
+        self.pair[0] = f"other {length(self.names)}"
+        text = f"third {length(self.names)}"
+        for pair in pairs:
+            text.append(" " + pair[0])
+        return text
+
     run():
         self.fill()
         last = self.read()
@@ -71,3 +110,6 @@ Filtered:
         print(self.take_from_new())
         print(self.clear())
         print(last)
+        print(self.change_array())
+        self.fill()
+        print(self.choose_on_all_ways())
