@@ -1,6 +1,7 @@
 #include "iropt/text_search.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "model/type_queries.h"
 
@@ -33,9 +34,12 @@ Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNod
 
 bool isKnownBefore(const TextSearch& search, Id<IrLocal> value, Id<IrNode> earlier,
                    Id<IrNode> later) {
-  return std::ranges::none_of(search.definitionsOf(value), [&](Id<IrNode> definition) {
-    return search.isBefore(earlier, definition) && search.isBefore(definition, later);
-  });
+  auto position = [&](Id<IrNode> id) {
+    return std::pair(search.state.nodeBlock[id], search.state.nodePosition[id]);
+  };
+  const std::vector<Id<IrNode>>& definitions = search.definitionsOf(value);  // in this order
+  auto next = std::ranges::upper_bound(definitions, position(earlier), {}, position);
+  return next == definitions.end() || !search.isBefore(*next, later);
 }
 
 }  // namespace rung
