@@ -276,9 +276,12 @@ bool mayComeBefore(NextColumn& next, Id<LirNode> load, Id<LirNode> store) {
   if (!readsHeader(optimizer, written, ListObject::data)) return false;
   if (isInColumn(next, reader.a) && isInColumn(next, nodeAt(optimizer, store).b)) return true;
   Id<LirNode> read = addressRoot(optimizer, reader.a);
+  auto isKnownBefore = [&](Id<LirNode> list) {
+    return !standsIn(optimizer, std::array{next.loop.down}, list) &&
+           !standsIn(optimizer, next.loop.behind, list);
+  };
   if (!readsHeader(optimizer, read, ListObject::data) || !next.isSame(read) ||
-      standsIn(optimizer, std::array{next.loop.down}, read) ||
-      standsIn(optimizer, next.loop.behind, written)) {
+      !isKnownBefore(read) || !isKnownBefore(written)) {
     return false;
   }
   std::pair lists{written, read};
