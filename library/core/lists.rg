@@ -7,7 +7,7 @@
 SpareLists:
     chains = 24  # bits of the address that describes the elements
     smallest_class = 2  # of the buffers, which have 32
-    largest_class = 16  # to 256 bytes
+    largest_class = 18  # to 288 bytes: 256 and room for one more element
     longest_chain = 3000  # the count of a list that waits is the length from there on
 
 extend Runtime:

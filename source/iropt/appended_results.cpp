@@ -41,13 +41,8 @@ struct CallWriter {
   Id<IrFunction> function{};
   NodeChanges changes{};
 
-  Id<IrNode> add(Id<IrNode> before, IrNode node, const std::vector<Id<IrLocal>>& operands) {
-    IrProgram& program = search.state.program;
-    node.location = program.nodes[before].location;
-    Id<IrNode> id = program.nodes.add(node);
-    setIrOperands(program, id, operands);
-    changes.inserted[before].push_back(id);
-    return id;
+  void add(Id<IrNode> before, const IrNode& node, const std::vector<Id<IrLocal>>& operands) {
+    insertNode(search.state.program, changes, before, node, operands);
   }
   Id<IrLocal> addressOf(const PieceChain& chain, Id<IrNode> before) {
     if (!chain.variable) return chain.place;

@@ -101,11 +101,8 @@ struct SliceWriter {
 
   Id<IrLocal> add(Id<IrNode> before, IrNode node, const std::vector<Id<IrLocal>>& operands) {
     IrProgram& program = search.state.program;
-    node.location = program.nodes[before].location;
     if (node.type) node.destination = addIrLocal(program, function, node.type, {});
-    Id<IrNode> id = program.nodes.add(node);
-    setIrOperands(program, id, operands);
-    changes.inserted[before].push_back(id);
+    insertNode(program, changes, before, node, operands);
     return node.destination;
   }
   /// The end of the part, inside the text as it is before anything is appended to it.

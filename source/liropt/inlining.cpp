@@ -10,7 +10,7 @@ namespace {
 
 constexpr int64_t maximumSingleSiteCost = 200;
 constexpr int64_t maximumForeignCost = 50;  // the same of a function of the library in the program
-constexpr int maximumCallsBesideForeign = 16;  // in a loop of a program where that does not count
+constexpr int maximumCallsBesideForeign = 36;  // in a loop of a program where that does not count
 constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumDoomedCost = 2;

@@ -30,34 +30,27 @@ bool mayComeBetween(const LirOptimizer& optimizer, Id<LirNode> id) {
 
 /// The lists of the block that get enough elements there.
 std::vector<NewList> findNewLists(const LirOptimizer& optimizer, Id<LirBlock> block) {
-  std::vector<NewList> open;
-  std::vector<NewList> found;
-  auto close = [&](auto isClosed) {
-    std::erase_if(open, [&](NewList& list) {
-      if (!isClosed(list)) return false;
-      if (list.pushes.size() >= fewestPushes) found.push_back(std::move(list));
-      return true;
-    });
-  };
+  std::vector<NewList> lists;
+  Map<Id<LirNode>, size_t> unseen;  // those that nothing has read yet, with their place
+  size_t firstOpen = 0;             // nothing more is known of those before it
   for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
-    const LirNode& node = nodeAt(optimizer, id);
+    if (!mayComeBetween(optimizer, id)) firstOpen = lists.size();
     Id<LirNode> target =
         pushedBytes(optimizer, id) > 0 ? argumentOf(optimizer, id, 0) : Id<LirNode>{};
-    if (!mayComeBetween(optimizer, id)) close([](const NewList&) { return true; });
-    close([&](const NewList& list) {
-      int uses = 0;
-      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) uses += value == list.list;
-      return uses > (list.list == target ? 1 : 0);
-    });
+    bool isTarget = bool(target);  // the list itself is no element
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
+      if (value != target || !std::exchange(isTarget, false)) unseen.remove(value);
+    }
     if (target) {
-      auto list = std::ranges::find(open, target, &NewList::list);
-      if (list != open.end()) list->pushes.push_back(id);
+      const size_t* place = unseen.find(target);
+      if (place != nullptr && *place >= firstOpen) lists[*place].pushes.push_back(id);
     } else if (calleeFunction(optimizer, id) == optimizer.known.listNew) {
-      open.push_back({id});
+      unseen.add(id, lists.size());
+      lists.push_back({id});
     }
   }
-  close([](const NewList&) { return true; });
-  return found;
+  std::erase_if(lists, [](const NewList& list) { return list.pushes.size() < fewestPushes; });
+  return lists;
 }
 
 /// A call that asks for room, and whether it is needed: a new list may have the buffer of an old

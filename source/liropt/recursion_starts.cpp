@@ -43,7 +43,8 @@ SlotValues findSlotValues(const LirOptimizer& optimizer, const LirFunction& func
 template <typename Test>
 bool holdsForStored(const SlotValues& slots, const LirNode& load, Test test) {
   const std::vector<Id<LirNode>>* stored = slots.stored.find(load.a);
-  return load.type == LirValueType::Int64 && stored != nullptr && !slots.shared.contains(load.a) &&
+  return load.type == LirValueType::Int64 && stored != nullptr && stored->size() <= maximumValues &&
+         !slots.shared.contains(load.a) &&
          nodeAt(slots.optimizer, load.a).kind == LirOpKind::StackSlot &&
          std::ranges::all_of(*stored, test);
 }

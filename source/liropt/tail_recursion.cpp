@@ -466,9 +466,9 @@ bool endsSurely(LirOptimizer& optimizer, const std::vector<TailCall>& calls) {
 /// tests on the way there say more.
 int64_t leastInBlock(const LirOptimizer& optimizer, const DominatorTree& tree,
                      Id<LirNode> parameter, int block, int64_t least) {
-  constexpr int farthestTest = 100;
+  constexpr int maximumBlocks = 100;
   std::vector<int64_t> excluded;
-  for (int i = 0; block > 0 && i < farthestTest; i++, block = tree.immediate[size_t(block)]) {
+  for (int i = 0; block > 0 && i < maximumBlocks; i++, block = tree.immediate[size_t(block)]) {
     const std::vector<int>& before = optimizer.graph.predecessors[size_t(block)];
     Id<LirBlock> own = optimizer.graph.blocks[size_t(block)];
     if (before.size() != 1) continue;
