@@ -80,10 +80,14 @@ Filtered:
             text.append(f"{name} {other} ")
         return text
 
-    choose_on_all_ways() -> string:
-        text = ""
+    choose_directly() -> string:
+        last = ""
         for name in Longer().choose(self.names):
-            text.append(name + " ")
+            last = name
+        return last
+
+    choose_on_all_ways() -> string:
+        text = self.choose_directly()
         choosers = [Chooser]
         choosers.push(Every())
         choosers.push(Longer())
@@ -91,7 +95,7 @@ Filtered:
         made = parallel Longer().choose(self.names)
         self.names.clear()
         others = [f"other {length(found)}", f"other {length(found) + 1}"]
-        return f"{text}{found} {made} {others}"
+        return f"{text} {found} {made} {others}"
 
     change_array() -> string:
         self.pair[0] = f"first {length(self.names)}"
