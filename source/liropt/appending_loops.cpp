@@ -91,13 +91,31 @@ bool noteAppend(const LirOptimizer& optimizer, const NaturalLoop& loop,
          found.size() <= maximumObjects;
 }
 
+/// Whether a list can be read before a loop that may leave it alone, unless its object is null.
+/// What a weak reference leads to may be gone.
+bool canReadBefore(const LirOptimizer& optimizer, Id<LirNode> list) {
+  switch (nodeAt(optimizer, placeInObject(optimizer, list).base).kind) {
+    case LirOpKind::Parameter:
+    case LirOpKind::Load:
+    case LirOpKind::Call:
+    case LirOpKind::CallIndirect:
+    case LirOpKind::Phi:
+    case LirOpKind::Select:
+    case LirOpKind::StackSlot:
+    case LirOpKind::SymbolAddress: return true;
+    default: return false;
+  }
+}
+
 /// Whether the loop can keep the state of the object.
 bool canKeepState(const AppendState& state, int index, const AppendingLoop& found) {
   const LirOptimizer& optimizer = state.optimizer;
   LirOpKind kind = nodeAt(optimizer, found.object).kind;
   bool isOfCaller = found.isText && kind == LirOpKind::Parameter;
   bool isVariable = kind == LirOpKind::StackSlot || isOfCaller;
-  if (found.isText ? !isVariable : state.isInLoop(state.positionOf(found.object), index)) {
+  if (found.isText ? !isVariable
+                   : state.isInLoop(state.positionOf(found.object), index) ||
+                         !canReadBefore(optimizer, found.object)) {
     return false;
   }
   // Other memory than that of this function may be the variable of the caller, or its text.
@@ -479,7 +497,7 @@ std::vector<AppendingLoop> findGrowingLists(const AppendState& state,
     int index = state.nest.innermost[size_t(optimizer.blockPosition[block])];
     Id<LirNode> list = argumentOf(optimizer, call, 0);
     if (index < 0 || pushedBytes(optimizer, call) == 0 || state.entryOf(index) < 0 ||
-        state.isInLoop(state.positionOf(list), index)) {
+        state.isInLoop(state.positionOf(list), index) || !canReadBefore(optimizer, list)) {
       continue;
     }
     const NaturalLoop* loop = &state.loops[size_t(index)];

@@ -44,7 +44,9 @@ struct Writer {
   Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
     return lirIntCompare(module, code, a, b);
   }
+  /// Of an address in an object, whether that is there.
   Id<LirNode> isNotNull(Id<LirNode> address) {
+    address = placeInObject(optimizer, address).base;
     Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, address).type, 0);
     return compare(LirCompareCode::NotEqual, address, null);
   }

@@ -50,6 +50,26 @@ Label:
         self.shelf.name = "an empty shelf with a new name"
         return "label"
 
+Twig:
+    public name = ""
+    public others = [@Twig]
+
+    init(name=string):
+        self.name = name
+
+    destroy():
+        print("twig gone", self.name)
+
+Hedge:
+    twigs = pool(Twig)
+
+    grow(name=string, up=@Twig) -> &Twig:
+        twig = self.twigs.get(name)
+        for _ in range(2):
+            if above := up:
+                above.others.push(twig)
+        return twig
+
 Main:
     show(shelf=&Shelf, labels=[&Label]):
         name = shelf.name
@@ -169,3 +189,10 @@ Main:
         print(self.best_tag(shelf, known), self.best_tag(shelf, known))
         shelf.put(&Particle(7))
         print(self.last_energy(shelf))
+
+        # A loop pushes to the list of an object that may not be there.
+        hedge = Hedge()
+        root = hedge.grow("root", @Twig)
+        twig = hedge.grow("twig", root)
+        hedge.grow("leaf", twig)
+        print(length(root.others), length(twig.others))
