@@ -208,7 +208,8 @@ extend Runtime:
                 region = clamp(before * 2, 0x40000, 0x800000)
                 start = self.new_region(region)
                 Memory.store_64(thread + ThreadBlock.region_size, region)
-                Memory.store_64(thread + ThreadBlock.fresh_end, start + region)
+                # Optimised loops may look at the word behind their elements, so the last one stays free.
+                Memory.store_64(thread + ThreadBlock.fresh_end, start + region - 8)
             Memory.store_64(thread + ThreadBlock.fresh_next, start + size)
         when comptime.extra_pass:
             Memory.store_64(start, number | Memory.load_i64(thread + ThreadBlock.number) << 8)

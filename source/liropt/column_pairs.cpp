@@ -291,7 +291,7 @@ bool mayComeBefore(NextColumn& next, Id<LirNode> load, Id<LirNode> store) {
 
 /// Whether the next column may start though this one has yet to pass the tests behind the inner
 /// loop. They may have proved that what it reads is there; without that it may look at the element
-/// behind the last one, but not go on from there.
+/// behind the last one, as memory always goes on for a word, but not go on from there.
 bool mayComeBeforeTests(const NextColumn& next) {
   constexpr int64_t farthest = 8;
   LirOptimizer& optimizer = next.optimizer;
