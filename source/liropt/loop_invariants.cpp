@@ -98,7 +98,7 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
       bool isPush = changesOnlyList(optimizer, node);
       pushes |= isPush;
       if (isPush || nodeAt(optimizer, node).kind == LirOpKind::Store ||
-          fillsOwnSlot(optimizer, node)) {
+          fillsOwnSlot(optimizer, node) || changesOnlySlot(optimizer, node)) {
         current.writers.push_back(node);
         continue;
       }

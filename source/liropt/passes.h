@@ -145,6 +145,8 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node changes nothing but a private slot, or the text there by an append.
+bool changesOnlySlot(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that may let a list grow and does nothing else that the program sees.
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.
