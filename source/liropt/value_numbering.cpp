@@ -371,47 +371,44 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
   return optimizer.known.sinePair && calleeFunction(optimizer, id) == optimizer.known.sinePair;
 }
 
-/// The address of a small array that the node clears, or of the variable to whose text it appends;
-/// none for others.
-static Id<LirNode> changedPlace(const LirOptimizer& optimizer, Id<LirNode> id) {
-  const LirNode& node = nodeAt(optimizer, id);
-  // Larger arrays, such as matrices, would leave too many values for the registers.
-  constexpr int64_t maximumBytes = 64;
-  if (node.kind == LirOpKind::Fill && node.immediate <= maximumBytes) return node.a;
-  Id<LirFunction> callee = calleeFunction(optimizer, id);
-  bool isAppend = callee && (callee == optimizer.known.stringAppend ||
-                             callee == optimizer.known.stringAppendChar);
-  return isAppend ? lirOperand(optimizer.module, node, 0) : Id<LirNode>{};
-}
-
-/// The private slot of which the same holds.
-static Id<LirNode> changedSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
-  Id<LirNode> place = changedPlace(optimizer, id);
-  Id<LirNode> slot = place ? slotOf(optimizer, place) : Id<LirNode>{};
+/// The slot in which the address lies, if no other function knows it.
+static Id<LirNode> privateSlotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
+  Id<LirNode> slot = slotOf(optimizer, address);
   return slot && optimizer.privateSlots.contains(slot) ? slot : Id<LirNode>{};
 }
 
-bool changesOnlySlot(const LirOptimizer& optimizer, Id<LirNode> id) {
-  return bool(changedSlot(optimizer, id));
+bool clearsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
+  // Larger arrays, such as matrices, would leave too many values for the registers.
+  constexpr int64_t maximumBytes = 64;
+  const LirNode& node = nodeAt(optimizer, id);
+  return node.kind == LirOpKind::Fill && node.immediate <= maximumBytes &&
+         privateSlotOf(optimizer, node.a);
 }
 
-/// Whether the load, of something else than the slot, may notice that the text there grows. One
-/// that others hold, too, stays as it is: the slot gets a copy.
-static bool noticesAppend(const LirOptimizer& optimizer, Id<LirNode> slot,
-                          const MemoryAccess& load) {
+bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee &&
+         (callee == optimizer.known.stringAppend || callee == optimizer.known.stringAppendChar) &&
+         privateSlotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, id), 0));
+}
+
+bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
+                         const MemoryAccess& load) {
+  Id<LirNode> slot = slotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, append), 0));
   const SplitAddress& from = load.address;
-  if (load.isTyped) return false;
+  if (slotOf(optimizer, from.base) == slot) return false;
+  if (load.isTyped) return true;
   bool isOfText =
       load.isMarked && (from.offset == TextObject::size || from.offset == TextObject::count ||
                         from.offset == TextObject::data);
-  if (!isOfText) return true;
+  if (!isOfText) return false;
   const LirNode& text = nodeAt(optimizer, from.base);
   switch (text.kind) {
-    case LirOpKind::Load: return slotOf(optimizer, text.a) == slot;
+    case LirOpKind::Load: return slotOf(optimizer, text.a) != slot;
     case LirOpKind::Parameter:
     case LirOpKind::SymbolAddress:
-    case LirOpKind::Call: return false;
-    default: return true;
+    case LirOpKind::Call: return true;
+    default: return false;
   }
 }
 
@@ -429,9 +426,8 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   if (load.isTyped && changesOnlyList(optimizer, writer)) {
     return mayBeElement(optimizer, load.address.base);
   }
-  if (Id<LirNode> slot = changedSlot(optimizer, writer)) {
-    return slotOf(optimizer, load.address.base) == slot ||
-           (callee && noticesAppend(optimizer, slot, load));
+  if (clearsOwnSlot(optimizer, writer)) {
+    return slotOf(optimizer, load.address.base) == slotOf(optimizer, node.a);
   }
   if (fillsOwnSlot(optimizer, writer)) {
     return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;

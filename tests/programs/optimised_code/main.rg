@@ -1182,6 +1182,12 @@ Main:
                 rows[0] = line
             if line[length(line) - 1] != char("-"):
                 sum += 10000
+            fresh = f"{i}{text}"
+            size = length(fresh)
+            for _ in range(i):
+                fresh += "+"
+            if i % 3 == 1:
+                sum += size * 7 + length(fresh)
         return f"{line} {other} {text} {rows[0]} {sum}"
 
     # Down two columns at once, unless the rows that are written to are still read.
