@@ -162,6 +162,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       // What led out of the loop may have told already what is asked behind it.
       runPass(optimizer, "decideBranches", decideBranches, simplify);
       runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
+      buildBlockGraph(optimizer);
+      bypassEmptyBlocks(optimizer);
     }
     if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
       runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);

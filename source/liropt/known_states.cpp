@@ -135,14 +135,15 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
   if (std::optional<int64_t> number = knownNumber(search, last.a);
       number && !isIntConstant(optimizer, last.a)) {
     Id<LirBlock> target = *number != 0 ? last.target : last.falseTarget;
-    std::optional<KnownWay> longer = findWay(search, block, target, count, choices, true);
-    if (longer) return finish(longer);
+    // What is known before the next round begins may be all that stands between the two.
     bool isNextRound =
-        !search.onlyNextRound ||
         std::ranges::find(search.blocks, search.loops.headers[size_t(search.loop)]) !=
-            search.blocks.end();
-    return finish(isNextRound ? std::optional(KnownWay{search.blocks, target, count})
-                              : std::nullopt);
+        search.blocks.end();
+    std::optional<KnownWay> longer = findWay(search, block, target, count, choices, isNextRound);
+    if (longer) return finish(longer);
+    return finish(isNextRound || !search.onlyNextRound
+                      ? std::optional(KnownWay{search.blocks, target, count})
+                      : std::nullopt);
   }
   if (isDecided || choices == 0) return finish({});
   std::optional<KnownWay> best;

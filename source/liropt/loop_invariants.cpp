@@ -98,7 +98,8 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
       bool isPush = changesOnlyList(optimizer, node);
       pushes |= isPush;
       if (isPush || nodeAt(optimizer, node).kind == LirOpKind::Store ||
-          fillsOwnSlot(optimizer, node)) {
+          fillsOwnSlot(optimizer, node) || clearsOwnSlot(optimizer, node) ||
+          appendsToOwnText(optimizer, node)) {
         current.writers.push_back(node);
         continue;
       }
@@ -206,6 +207,9 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
   }
   return std::none_of(loop.writers.begin(), loop.writers.end(), [&](Id<LirNode> writer) {
     const LirNode& node = nodeAt(optimizer, writer);
+    if (appendsToOwnText(optimizer, writer)) {
+      return !canReadBeforeAppend(optimizer, writer, access);
+    }
     return mayChange(optimizer, writer, access) &&
            !(node.kind == LirOpKind::Store &&
              areApart(state, splitAddress(optimizer, node.b).base, access.address.base));

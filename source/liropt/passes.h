@@ -145,6 +145,15 @@ bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads
 /// use.
 bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node clears a small array on the stack that no other function knows.
+bool clearsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node is a call that appends to the text in a slot that no other function knows.
+bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether a load behind such an append gives the same before it: a text that has another name
+/// there stays as it is, and the slot gets a copy. The other way round it may not: what was read
+/// before may have been the last use of that name.
+bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
+                         const MemoryAccess& load);
 /// Whether the node is a call that may let a list grow and does nothing else that the program sees.
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same as the first, for any node that writes.

@@ -64,8 +64,8 @@ bool isWorthwhile(const LirOptimizer& optimizer, const ShortLoop& loop) {
   for (Id<LirBlock> block : loop.blocks) {
     for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
       const LirNode& node = nodeAt(optimizer, id);
-      if (isCall(node.kind) || node.kind == LirOpKind::Intrinsic ||
-          node.kind == LirOpKind::Switch) {
+      if ((isCall(node.kind) && !isLetterRead(optimizer, id)) ||
+          node.kind == LirOpKind::Intrinsic || node.kind == LirOpKind::Switch) {
         return false;
       }
       hasFloats |= isFloat(node.type) && node.kind != LirOpKind::FloatConstant;

@@ -371,6 +371,47 @@ bool fillsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
   return optimizer.known.sinePair && calleeFunction(optimizer, id) == optimizer.known.sinePair;
 }
 
+/// The slot in which the address lies, if no other function knows it.
+static Id<LirNode> privateSlotOf(const LirOptimizer& optimizer, Id<LirNode> address) {
+  Id<LirNode> slot = slotOf(optimizer, address);
+  return slot && optimizer.privateSlots.contains(slot) ? slot : Id<LirNode>{};
+}
+
+bool clearsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
+  // Larger arrays, such as matrices, would leave too many values for the registers.
+  constexpr int64_t maximumBytes = 64;
+  const LirNode& node = nodeAt(optimizer, id);
+  return node.kind == LirOpKind::Fill && node.immediate <= maximumBytes &&
+         privateSlotOf(optimizer, node.a);
+}
+
+bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee &&
+         (callee == optimizer.known.stringAppend || callee == optimizer.known.stringAppendChar) &&
+         privateSlotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, id), 0));
+}
+
+bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
+                         const MemoryAccess& load) {
+  Id<LirNode> slot = slotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, append), 0));
+  const SplitAddress& from = load.address;
+  if (slotOf(optimizer, from.base) == slot) return false;
+  if (load.isTyped) return true;
+  bool isOfText =
+      load.isMarked && (from.offset == TextObject::size || from.offset == TextObject::count ||
+                        from.offset == TextObject::data);
+  if (!isOfText) return false;
+  const LirNode& text = nodeAt(optimizer, from.base);
+  switch (text.kind) {
+    case LirOpKind::Load: return slotOf(optimizer, text.a) != slot;
+    case LirOpKind::Parameter:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::Call: return true;
+    default: return false;
+  }
+}
+
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
   return callee && (optimizer.facts[callee].pushedBytes > 0 ||
@@ -384,6 +425,9 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   if (callee && optimizer.facts[callee].role == ReferenceRole::Retain && load.isTyped) return false;
   if (load.isTyped && changesOnlyList(optimizer, writer)) {
     return mayBeElement(optimizer, load.address.base);
+  }
+  if (clearsOwnSlot(optimizer, writer)) {
+    return slotOf(optimizer, load.address.base) == slotOf(optimizer, node.a);
   }
   if (fillsOwnSlot(optimizer, writer)) {
     return splitAddress(optimizer, lirOperand(optimizer.module, node, 1)).base == load.address.base;

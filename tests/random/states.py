@@ -92,8 +92,29 @@ class StateWriter(Writer):
             self.line(depth + isMatch, "case _:" if isMatch else "else:")
             self.block(depth + 1 + isMatch, 2)
 
+    def result(self, depth):
+        """Returns a state, or one of some."""
+        other = f"{self.number()} if x {self.pick('==', '<', '>')} {self.random.randint(0, 7)} else {self.number()}"
+        self.line(depth, f"return {self.pick(self.number(), other, other)}")
+
+    def machine(self, name):
+        """A function that tells the next state."""
+        self.line(1, f"{name}(before={self.kind}, x=int) -> {self.kind}:", "    match before:")
+        for number in sorted(set(self.numbers))[:-1]:
+            self.line(3, f"case {number}:")
+            if self.chance(0.6):
+                self.line(4, f"if x {self.pick('==', '<', '>')} {self.random.randint(0, 7)}:")
+                self.result(5)
+            self.result(4)
+        self.line(3, "case _:")
+        self.result(4)
+        self.line(0, "")
+
     def function(self, name):
         self.choose_states()
+        asks_function = self.chance(0.4)
+        if asks_function:
+            self.machine(f"{name}_next")
         self.line(1, f"{name}(data=[int], cells=[int]) -> int:")
         self.line(2, f"{self.state} = {self.number()}", "other = 0", "last = -1", "flag = false", 'text = ""')
         self.line(2, "a = 1", "b = 0", "c = 0")
@@ -110,7 +131,11 @@ class StateWriter(Writer):
         start = len(self.lines)
         if self.chance(0.3):
             self.block(3, 1)
-        self.choice(3)
+        if asks_function:
+            self.line(3, f"{self.state} = self.{name}_next({self.state}, x)", f"if {self.state} == {self.number()}:")
+            self.line(4, self.pick("break", "return a + i", "c += i", "continue"))
+        if not asks_function or self.chance(0.3):
+            self.choice(3)
         if self.chance(0.4):
             self.block(3, 1)
         if not any("kept" in line for line in self.lines[start:]):

@@ -605,6 +605,8 @@ Main:
         print(self.gathered(6, 5, 0.5), Climber().stairs(9), Climber().heights(7, 2))
         print(self.states(3), self.states(3, [1]), self.states(3, [1, 2, 4, 0, 1, 1, 2, 0, 3, 0, 3, 3, 1]))
         print(self.states(3, [1, 0, 9, 0, 5, 0, 3, 1, 0, 2, 1, 2]))
+        print(self.accepts("ab.c"), self.accepts("ab."), self.accepts("a"), self.accepts(""), self.accepts("a.b.é"))
+        print(self.lengthened("abc", 0, ["xyz"]), self.lengthened("abc", 7, ["x", "é*", "*"]))
         square = [[1.0, 2.0, 3.0], [4.0, 5.0, 6.0], [7.0, 8.0, 10.0]]
         print(self.product(square, [[0.5, -1.0, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], [[0.0, 0.0, 0.0], [0.0, 0.0, 0.0], [0.0, 0.0, 0.0]]))
         print(self.product(square, [[0.5, 0.25, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], square))
@@ -1136,6 +1138,57 @@ Main:
                     state = u8(201)
             steps = steps * 3 + int(state)
         return f"{steps} {found} {late} {state}"
+
+    # The function tells the next state, and the round may end with the last one.
+    next_state(state=int, c=char) -> int:
+        match state:
+            case 0:
+                return 1 if c >= char("a") and c <= char("z") else 9
+            case 1:
+                if c == char("."):
+                    return 2
+                return 1 if c >= char("a") and c <= char("z") else 9
+            case 2:
+                return 3 if c >= char("a") and c <= char("z") else 9
+            case 3:
+                return 2 if c == char(".") else 3
+            case _:
+                return 9
+
+    accepts(text=string) -> string:
+        state = 0
+        steps = 0
+        for c in text:
+            state = self.next_state(state, c)
+            if state == 9:
+                return f"no {steps}"
+            steps += state
+        return f"{state} {steps}"
+
+    # A text grows in place, but not what others know by another name.
+    lengthened(text=string, rounds=int, rows=[string]) -> string:
+        line = text
+        other = text
+        sum = 0
+        for i in range(rounds):
+            for row in [i % length(rows), 0, length(rows) - 1]:
+                if rows[row][0] == char("*"):
+                    sum += row
+            sum += length(line) * 100 + length(other) * 10 + length(text)
+            line += "é" if i == 4 else "-"
+            sum += length(line)
+            if i == 2:
+                other = line
+                rows[0] = line
+            if line[length(line) - 1] != char("-"):
+                sum += 10000
+            fresh = f"{i}{text}"
+            size = length(fresh)
+            for _ in range(i):
+                fresh += "+"
+            if i % 3 == 1:
+                sum += size * 7 + length(fresh)
+        return f"{line} {other} {text} {rows[0]} {sum}"
 
     # Down two columns at once, unless the rows that are written to are still read.
     product(a=[[float]], b=[[float]], to=[[float]]) -> [[float]]:
