@@ -55,6 +55,7 @@ enum class RuntimeFunction : uint16_t {
   StringToLower,
   StringInsert,
   StringInsertChar,
+  StringPutInFront,
   StringReplace,
   StringTruncate,
   StringClear,

@@ -245,6 +245,28 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   layoutBlocks(optimizer);
 }
 
+void fillFromEnd(LirOptimizer& optimizer) {
+  const KnownFunctions& known = optimizer.known;
+  if (!known.stringPutInFront) return;
+  bool found = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    Id<LirFunction> callee = calleeFunction(optimizer, node);
+    found |= callee && (callee == known.stringInsert || callee == known.stringInsertChar);
+  });
+  if (!found) return;
+  buildBlockGraph(optimizer);
+  if (!hasReturningEdge(optimizer.graph)) return;
+  cutAfterNoReturnCalls(optimizer);
+  removeUnreachableBlocks(optimizer);
+  simplifyToFixpoint(optimizer);
+  runPass(optimizer, "promoteStackSlots", promoteStackSlots);
+  removeDeadNodes(optimizer);
+  simplifyToFixpoint(optimizer);
+  for (int i = 0; i < 8; i++) {
+    if (!runPass(optimizer, "gatherLettersInFront", gatherLettersInFront)) break;
+  }
+}
+
 void runFunctionPasses(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
   buildBlockGraph(optimizer);

@@ -63,6 +63,12 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAppendChar{};
+  Id<LirFunction> stringInsert{};
+  Id<LirFunction> stringInsertChar{};
+  Id<LirFunction> stringPutInFront{};
+  Id<LirFunction> stringFromInt{};
+  Id<LirFunction> stringFromUint{};
+  Id<LirFunction> release{};
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringFindChar{};
   Id<LirFunction> stringEquals{};

@@ -26,12 +26,13 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAppendChar, stringAt, stringFindChar, stringEquals,
+  const auto& [stringAppend, stringAppendChar, stringInsert, stringInsertChar,
+               stringPutInFront, stringFromInt, stringFromUint, release, stringAt, stringFindChar, stringEquals,
                stringContainsChar, listNew, listReserve, listGrow, flattenRows, memoryFree,
                loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
                mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend,       stringAppendChar, stringAt,    stringFindChar, stringEquals,
+       {stringAppend,       stringAppendChar, stringInsert, stringInsertChar, stringPutInFront, stringFromInt, stringFromUint, release, stringAt,    stringFindChar, stringEquals,
         stringContainsChar, listNew,          listReserve, listGrow,       flattenRows,
         memoryFree,         loopChunk,        sine,        cosine,         sinePair,
         mapFindWord,        mapFindText,      mapFindPair, mapFindWords,   fail,
