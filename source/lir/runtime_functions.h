@@ -56,6 +56,7 @@ enum class RuntimeFunction : uint16_t {
   StringInsert,
   StringInsertChar,
   StringPutInFront,
+  StringPutBehind,
   StringReplace,
   StringTruncate,
   StringClear,

@@ -247,11 +247,12 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
 
 void fillFromEnd(LirOptimizer& optimizer) {
   const KnownFunctions& known = optimizer.known;
-  if (!known.stringPutInFront) return;
+  if (!known.stringPutInFront && !known.stringPutBehind) return;
   bool found = false;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     Id<LirFunction> callee = calleeFunction(optimizer, node);
-    found |= callee && (callee == known.stringInsert || callee == known.stringInsertChar);
+    found |= callee && (callee == known.stringInsert || callee == known.stringInsertChar ||
+                        callee == known.stringAppendChar);
   });
   if (!found) return;
   buildBlockGraph(optimizer);

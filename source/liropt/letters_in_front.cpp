@@ -1,8 +1,5 @@
 #include <algorithm>
 #include <utility>
-#include <cstdio>
-#include <cstdlib>
-#include <string>
 
 #include "lir/runtime_layout.h"
 #include "liropt/passes.h"
@@ -26,6 +23,7 @@ struct FrontPiece {
   // behind:
   Id<LirNode> number{};
   Id<LirNode> release{};
+  int letter = -1;  // of a constant text
 };
 
 /// A loop that only puts letters in front of a text, and perhaps asks for its length.
@@ -34,6 +32,8 @@ struct FrontLoop {
   Id<LirNode> variable{};  // a stack slot
   std::vector<FrontPiece> pieces{};
   std::vector<std::pair<int, Id<LirNode>>> lengths{};  // loads
+  bool isFront = true;
+  std::vector<std::pair<int, Id<LirNode>>> uses{};  // before which the text needs its letters
 };
 
 Id<LirNode> argumentAt(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
@@ -102,6 +102,21 @@ bool keepsPrivate(const LirOptimizer& optimizer, const LirNode& node, Id<LirNode
     }
     default: return false;
   }
+}
+
+/// A call that appends a letter; without a call for others.
+FrontPiece appendAt(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call) {
+  const KnownFunctions& known = optimizer.known;
+  bool isCharacter = calls(optimizer, call, known.stringAppendChar);
+  if ((!isCharacter && !calls(optimizer, call, known.stringAppend)) ||
+      nodeAt(optimizer, call).isSlowPath ||
+      nodeAt(optimizer, argumentAt(optimizer, call, 0)).kind != LirOpKind::StackSlot) {
+    return {};
+  }
+  if (isCharacter) return {block, call};
+  const Text* text = findShortText(optimizer, argumentAt(optimizer, call, 1));
+  if (text == nullptr || text->view().size() != 1) return {};
+  return {.block = block, .call = call, .letter = text->view()[0]};
 }
 
 struct FrontSearch {
@@ -195,6 +210,100 @@ std::vector<FrontLoop> findFrontLoops(FrontSearch& search) {
   return found;
 }
 
+/// Loops that append letters on some ways, and do something else with the text on others.
+std::vector<FrontLoop> findAppendingLoops(FrontSearch& search) {
+  constexpr size_t maximumUses = 12;
+  LirOptimizer& optimizer = search.optimizer;
+  const std::vector<Id<LirBlock>>& blocks = optimizer.graph.blocks;
+  std::vector<FrontLoop> found;
+  Map<Id<LirNode>, int> first;  // by the variable: its first loop in the list
+  auto loopOf = [&](Id<LirNode> variable, int loop) -> FrontLoop* {
+    const int* known = first.find(variable);
+    for (int i = known == nullptr ? int(found.size()) : *known; i < int(found.size()); i++) {
+      if (found[size_t(i)].variable == variable && found[size_t(i)].loop == loop) return &found[size_t(i)];
+    }
+    return nullptr;
+  };
+  for (size_t position = 0; position < blocks.size(); position++) {
+    int loop = search.nest.innermost[position];
+    if (loop < 0) continue;
+    for (Id<LirNode> id : nodesOf(optimizer, blocks[position])) {
+      FrontPiece piece = appendAt(optimizer, blocks[position], id);
+      if (!piece.call) continue;
+      Id<LirNode> variable = argumentAt(optimizer, id, 0);
+      FrontLoop* known = loopOf(variable, loop);
+      if (known == nullptr) {
+        if (!first.contains(variable)) first.add(variable, int(found.size()));
+        found.push_back({.loop = loop, .variable = variable, .isFront = false});
+        known = &found.back();
+      }
+      known->pieces.push_back(piece);
+    }
+  }
+  if (found.empty()) return found;
+  Set<Id<LirNode>> refused;
+  SingleUses uses(optimizer);
+  Map<Id<LirNode>, std::pair<int, Id<LirNode>>> measured;
+  for (size_t position = 0; position < blocks.size(); position++) {
+    for (Id<LirNode> id : nodesOf(optimizer, blocks[position])) {
+      Id<LirNode> variable = measuredVariable(optimizer, uses, id);
+      if (variable && first.contains(variable)) measured.add(nodeAt(optimizer, nodeAt(optimizer, id).a).a, {int(position), id});
+    }
+  }
+  Set<int> refusedLoops;
+  for (size_t position = 0; position < blocks.size(); position++) {
+    for (Id<LirNode> id : nodesOf(optimizer, blocks[position])) {
+      const LirNode& node = nodeAt(optimizer, id);
+      for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+        if (!first.contains(value)) continue;
+        if (!keepsPrivate(optimizer, node, id, value)) refused.add(value);
+        if (appendAt(optimizer, blocks[position], id).call && search.nest.innermost[position] >= 0 &&
+            argumentAt(optimizer, id, 1) != value) {
+          // It is another use for the loops around its own.
+          for (int loop = search.nest.innermost[position] < 0 ? -1 : search.nest.parent[size_t(search.nest.innermost[position])]; loop >= 0; loop = search.nest.parent[size_t(loop)]) {
+            if (FrontLoop* around = loopOf(value, loop)) around->uses.resize(maximumUses + 1);
+          }
+          continue;
+        }
+        for (int loop = search.nest.innermost[position]; loop >= 0; loop = search.nest.parent[size_t(loop)]) {
+          FrontLoop* around = loopOf(value, loop);
+          if (around == nullptr || around->uses.size() > maximumUses) continue;
+          if (const auto* length = measured.find(id)) {
+            around->lengths.push_back(*length);
+          } else if (loop != search.nest.innermost[position]) {
+            around->uses.resize(maximumUses + 1);
+          } else if (around->uses.empty() || around->uses.back().first != int(position)) {
+            around->uses.push_back({int(position), id});
+          }
+        }
+      }
+    }
+  }
+  std::erase_if(found, [&](FrontLoop& loop) {
+    if (refused.contains(loop.variable) || loop.uses.empty() || loop.uses.size() > maximumUses) return true;
+    int header = search.loops[size_t(loop.loop)].header;
+    if (findBlockBefore(optimizer, search.tree, header) < 0) return true;
+    for (auto [use, node] : loop.uses) {
+      for (int before : optimizer.graph.predecessors[size_t(header)]) {
+        if (search.nest.isInLoop(before, loop.loop) && search.tree.dominates(use, before)) return true;
+      }
+      for (const FrontPiece& piece : loop.pieces) {
+        int block = optimizer.blockPosition[piece.block];
+        if (search.tree.dominates(use, block) || search.tree.dominates(block, use)) return true;
+      }
+    }
+    // What an earlier use always comes before needs nothing.
+    std::vector<std::pair<int, Id<LirNode>>> all = loop.uses;
+    std::erase_if(loop.uses, [&](const auto& use) {
+      return std::ranges::any_of(all, [&](const auto& other) {
+        return other.first != use.first && search.tree.dominates(other.first, use.first);
+      });
+    });
+    return false;
+  });
+  return found;
+}
+
 struct FrontWriter {
   LirOptimizer& optimizer;
   LowIrModule& module;
@@ -204,7 +313,10 @@ struct FrontWriter {
 
   Id<LirNode> number(int64_t value) { return lirIntConst(module, Int64, value); }
   Id<LirNode> freeBytes() { return lirLoad(module, Int64, free); }
+  int64_t start() const { return found.isFront ? bufferSize : 0; }
+  int64_t end() const { return found.isFront ? 0 : bufferSize; }
   Id<LirNode> usedBytes() {
+    if (!found.isFront) return freeBytes();
     return lirNewNode(module, LirOpKind::Subtract, Int64, number(bufferSize), freeBytes());
   }
   void require(Id<LirNode> condition, Id<LirBlock> otherwise) {
@@ -213,6 +325,10 @@ struct FrontWriter {
     module.currentBlock = next;
   }
   void empty() {
+    if (!found.isFront) {
+      lirCallFunction(module, optimizer.known.stringPutBehind, {found.variable, buffer, freeBytes()});
+      return;
+    }
     Id<LirNode> place = lirNewNode(module, LirOpKind::Offset, Pointer, buffer, freeBytes());
     lirCallFunction(module, optimizer.known.stringPutInFront, {found.variable, place, usedBytes()});
   }
@@ -224,7 +340,7 @@ void writeEntry(FrontWriter& writer, Id<LirBlock> header, Id<LirBlock> before) {
   replaceTarget(optimizer, blockTerminator(optimizer, before), header, entry);
   replacePhiBlocks(optimizer, header, before, entry);
   writer.module.currentBlock = entry;
-  lirStore(writer.module, Int64, writer.number(bufferSize), writer.free);
+  lirStore(writer.module, Int64, writer.number(writer.start()), writer.free);
   lirBranch(writer.module, header);
 }
 
@@ -267,21 +383,24 @@ void writePiece(FrontWriter& writer, const FrontPiece& piece) {
     Id<LirNode> value = argumentAt(optimizer, piece.number, 0);
     writer.require(lirIntCompare(module, LirCompareCode::UnsignedLess, value, writer.number(10)), slow);
     letter = lirNewNode(module, LirOpKind::Add, Int64, value, writer.number('0'));
+  } else if (piece.letter >= 0) {
+    letter = writer.number(piece.letter);
   } else {
-    letter = argumentAt(optimizer, piece.call, 2);
+    letter = argumentAt(optimizer, piece.call, writer.found.isFront ? 2 : 1);
     writer.require(lirIntCompare(module, LirCompareCode::UnsignedLess, letter, lirIntConst(module, Int32, 0x80)), slow);
   }
   Id<LirNode> free = writer.freeBytes();
-  writer.require(lirIntCompare(module, LirCompareCode::NotEqual, free, writer.number(0)), slow);
-  Id<LirNode> place = lirNewNode(module, LirOpKind::Add, Int64, free, writer.number(-1));
+  writer.require(lirIntCompare(module, LirCompareCode::NotEqual, free, writer.number(writer.end())), slow);
+  bool isFront = writer.found.isFront;
+  Id<LirNode> next = lirNewNode(module, LirOpKind::Add, Int64, free, writer.number(isFront ? -1 : 1));
   lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, letter),
-           lirNewNode(module, LirOpKind::Offset, Pointer, writer.buffer, place));
-  lirStore(module, Int64, place, writer.free);
+           lirNewNode(module, LirOpKind::Offset, Pointer, writer.buffer, isFront ? next : free));
+  lirStore(module, Int64, next, writer.free);
   lirBranch(module, rest);
 
   module.currentBlock = slow;
   writer.empty();
-  lirStore(module, Int64, writer.number(bufferSize), writer.free);
+  lirStore(module, Int64, writer.number(writer.start()), writer.free);
   for (Id<LirNode> id : moved) {
     nodeAt(optimizer, id).isSlowPath = true;
     nodesOf(optimizer, slow).push_back(id);
@@ -310,22 +429,32 @@ void writeLength(FrontWriter& writer, Id<LirBlock> block, Id<LirNode> load) {
   nodesOf(optimizer, block).insert(nodesOf(optimizer, block).end(), rest.begin(), rest.end());
 }
 
+/// Gives the text its letters before something else happens to it.
+void writeUse(FrontWriter& writer, Id<LirBlock> block, Id<LirNode> use) {
+  LirOptimizer& optimizer = writer.optimizer;
+  std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+  auto at = std::ranges::find(nodes, use);
+  std::vector<Id<LirNode>> rest(at, nodes.end());
+  nodes.erase(at, nodes.end());
+  writer.module.currentBlock = block;
+  writer.empty();
+  lirStore(writer.module, Int64, writer.number(writer.start()), writer.free);
+  std::vector<Id<LirNode>>& first = nodesOf(optimizer, block);
+  first.insert(first.end(), rest.begin(), rest.end());
+}
+
 }  // namespace
 
 bool gatherLettersInFront(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
-  if (!optimizer.known.stringPutInFront || !hasReturningEdge(optimizer.graph)) return false;
+  if (!hasReturningEdge(optimizer.graph)) return false;
   FrontSearch search{optimizer, computeDominators(optimizer), {}, {}};
   search.loops = findLoops(optimizer, search.tree);
   if (search.loops.empty()) return false;
   search.nest = findLoopNest(optimizer, search.loops);
-  std::vector<FrontLoop> found = findFrontLoops(search);
-  if (getenv("DBG")) {
-    forEachNode(optimizer, [&](Id<LirNode> id) {
-      if (!putsInFront(optimizer, id)) return;
-      fprintf(stderr, "%s: kind %d private %d const %d loops %zu found %zu\n", std::string(optimizer.module.functions[optimizer.function].linkName.view()).c_str(), int(nodeAt(optimizer, argumentAt(optimizer, id, 0)).kind), optimizer.privateSlots.contains(argumentAt(optimizer, id, 0)), isConstant(optimizer, argumentAt(optimizer, id, 1), 0), search.loops.size(), found.size());
-    });
-  }
+  std::vector<FrontLoop> found;
+  if (optimizer.known.stringPutInFront) found = findFrontLoops(search);
+  if (found.empty() && optimizer.known.stringPutBehind) found = findAppendingLoops(search);
   if (found.empty()) return false;
 
   LowIrModule& module = optimizer.module;
@@ -342,6 +471,9 @@ bool gatherLettersInFront(LirOptimizer& optimizer) {
   writeExits(writer, search);
   for (auto [position, length] : first.lengths) {
     writeLength(writer, optimizer.graph.blocks[size_t(position)], length);
+  }
+  for (auto [position, use] : first.uses) {
+    writeUse(writer, optimizer.graph.blocks[size_t(position)], use);
   }
   for (size_t i = first.pieces.size(); i-- > 0;) writePiece(writer, first.pieces[i]);
   module.currentFunction = currentFunction;

@@ -66,6 +66,7 @@ struct KnownFunctions {
   Id<LirFunction> stringInsert{};
   Id<LirFunction> stringInsertChar{};
   Id<LirFunction> stringPutInFront{};
+  Id<LirFunction> stringPutBehind{};
   Id<LirFunction> stringFromInt{};
   Id<LirFunction> stringFromUint{};
   Id<LirFunction> release{};

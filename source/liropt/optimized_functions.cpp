@@ -27,12 +27,12 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
   const auto& [stringAppend, stringAppendChar, stringInsert, stringInsertChar,
-               stringPutInFront, stringFromInt, stringFromUint, release, stringAt, stringFindChar, stringEquals,
+               stringPutInFront, stringPutBehind, stringFromInt, stringFromUint, release, stringAt, stringFindChar, stringEquals,
                stringContainsChar, listNew, listReserve, listGrow, flattenRows, memoryFree,
                loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
                mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id :
-       {stringAppend,       stringAppendChar, stringInsert, stringInsertChar, stringPutInFront, stringFromInt, stringFromUint, release, stringAt,    stringFindChar, stringEquals,
+       {stringAppend,       stringAppendChar, stringInsert, stringInsertChar, stringPutInFront, stringPutBehind, stringFromInt, stringFromUint, release, stringAt,    stringFindChar, stringEquals,
         stringContainsChar, listNew,          listReserve, listGrow,       flattenRows,
         memoryFree,         loopChunk,        sine,        cosine,         sinePair,
         mapFindWord,        mapFindText,      mapFindPair, mapFindWords,   fail,

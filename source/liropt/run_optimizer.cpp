@@ -52,6 +52,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringInsert = find(RuntimeFunction::StringInsert),
                      .stringInsertChar = find(RuntimeFunction::StringInsertChar),
                      .stringPutInFront = find(RuntimeFunction::StringPutInFront),
+                     .stringPutBehind = find(RuntimeFunction::StringPutBehind),
                      .stringFromInt = find(RuntimeFunction::StringFromInt),
                      .stringFromUint = find(RuntimeFunction::StringFromUint),
                      .release = find(RuntimeFunction::Release),
@@ -263,7 +264,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   auto removeUnreachable = [&] {
     const KnownFunctions& known = optimizer.known;
     removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
-                                           known.sinePair, objectTake, known.stringPutInFront});
+                                           known.sinePair, objectTake, known.stringPutInFront, optimizer.known.stringPutBehind});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -295,7 +296,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
   removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
-                                         optimizer.known.memoryFree, objectTake, optimizer.known.stringPutInFront});
+                                         optimizer.known.memoryFree, objectTake, optimizer.known.stringPutInFront, optimizer.known.stringPutBehind});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
   shareRecordsWithCallers(optimizer);

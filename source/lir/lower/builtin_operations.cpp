@@ -493,6 +493,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::StringAppendInt: {
       if (typeKindOf(state.context, operandType(state, node, 1)) == TypeKind::Char) {
+        if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutBehind);
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
