@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <tuple>
 #include <utility>
 
 #include "lir/runtime_layout.h"
@@ -216,13 +217,11 @@ std::vector<FrontLoop> findAppendingLoops(FrontSearch& search) {
   LirOptimizer& optimizer = search.optimizer;
   const std::vector<Id<LirBlock>>& blocks = optimizer.graph.blocks;
   std::vector<FrontLoop> found;
-  Map<Id<LirNode>, int> first;  // by the variable: its first loop in the list
+  Set<Id<LirNode>> variables;
+  Map<std::tuple<Id<LirNode>, int>, int> places;  // in the list
   auto loopOf = [&](Id<LirNode> variable, int loop) -> FrontLoop* {
-    const int* known = first.find(variable);
-    for (int i = known == nullptr ? int(found.size()) : *known; i < int(found.size()); i++) {
-      if (found[size_t(i)].variable == variable && found[size_t(i)].loop == loop) return &found[size_t(i)];
-    }
-    return nullptr;
+    const int* place = places.find(std::tuple(variable, loop));
+    return place == nullptr ? nullptr : &found[size_t(*place)];
   };
   for (size_t position = 0; position < blocks.size(); position++) {
     int loop = search.nest.innermost[position];
@@ -233,7 +232,8 @@ std::vector<FrontLoop> findAppendingLoops(FrontSearch& search) {
       Id<LirNode> variable = argumentAt(optimizer, id, 0);
       FrontLoop* known = loopOf(variable, loop);
       if (known == nullptr) {
-        if (!first.contains(variable)) first.add(variable, int(found.size()));
+        variables.add(variable);
+        places.add({variable, loop}, int(found.size()));
         found.push_back({.loop = loop, .variable = variable, .isFront = false});
         known = &found.back();
       }
@@ -247,15 +247,14 @@ std::vector<FrontLoop> findAppendingLoops(FrontSearch& search) {
   for (size_t position = 0; position < blocks.size(); position++) {
     for (Id<LirNode> id : nodesOf(optimizer, blocks[position])) {
       Id<LirNode> variable = measuredVariable(optimizer, uses, id);
-      if (variable && first.contains(variable)) measured.add(nodeAt(optimizer, nodeAt(optimizer, id).a).a, {int(position), id});
+      if (variable && variables.contains(variable)) measured.add(nodeAt(optimizer, nodeAt(optimizer, id).a).a, {int(position), id});
     }
   }
-  Set<int> refusedLoops;
   for (size_t position = 0; position < blocks.size(); position++) {
     for (Id<LirNode> id : nodesOf(optimizer, blocks[position])) {
       const LirNode& node = nodeAt(optimizer, id);
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
-        if (!first.contains(value)) continue;
+        if (!variables.contains(value)) continue;
         if (!keepsPrivate(optimizer, node, id, value)) refused.add(value);
         if (appendAt(optimizer, blocks[position], id).call && search.nest.innermost[position] >= 0 &&
             argumentAt(optimizer, id, 1) != value) {
