@@ -282,6 +282,12 @@ std::vector<FrontLoop> findAppendingLoops(FrontSearch& search) {
     if (refused.contains(loop.variable) || loop.uses.empty() || loop.uses.size() > maximumUses) return true;
     int header = search.loops[size_t(loop.loop)].header;
     if (findBlockBefore(optimizer, search.tree, header) < 0) return true;
+    // Other loops are quiet between the separators: see `separateQuietRounds`.
+    auto readsText = [&](int block) {
+      return std::ranges::any_of(nodesAt(optimizer, block),
+                                 [&](Id<LirNode> id) { return isTextRead(optimizer, id); });
+    };
+    if (std::ranges::none_of(search.loops[size_t(loop.loop)].blocks, readsText)) return true;
     for (auto [use, node] : loop.uses) {
       for (int before : optimizer.graph.predecessors[size_t(header)]) {
         if (search.nest.isInLoop(before, loop.loop) && search.tree.dominates(use, before)) return true;
