@@ -84,8 +84,9 @@ class LetterWriter(Writer):
                 self.line(depth + 1, "rounds += 1")
         elif level > 0:
             self.line(depth, self.pick("if rounds % 3 == 0:", "if n % 7 < 3:", f"if length({name}) % 4 == 3:", "for _ in range(n % 4):", "while length(text) < n % 90:"))
-            if "while" in self.lines[-1]:
+            if "while" in self.lines[-1]:  # nothing else, which could make the text shorter
                 self.line(depth + 1, f"text = {self.pick(chr(34) + '0' + chr(34), 'to_text(n % 10)')} + text")
+                return
             for _ in range(self.random.randrange(1, 3)):
                 self.front_statement(depth + 1, level - 1)
         else:
