@@ -650,8 +650,8 @@ bool foldBitCast(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// The bytes at the address in data that `makeConstantData` has made, or the size of a text that the
-/// program knows; empty for all others.
+/// The bytes at the address in data that `makeConstantData` has made, or the size of a text that
+/// the program knows; empty for all others.
 std::span<const uint8_t> findConstantBytes(const FoldState& state, Id<LirNode> from, int64_t size) {
   SplitAddress address = splitAddress(state.optimizer, state.resolved(from));
   const LirNode& base = state.at(address.base);

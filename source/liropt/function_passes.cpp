@@ -246,15 +246,17 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
 }
 
 void fillFromEnd(LirOptimizer& optimizer) {
+  constexpr int maximumLoops = 8;
   const KnownFunctions& known = optimizer.known;
-  if (!known.stringPutInFront && !known.stringPutBehind) return;
-  bool found = false;
+  bool addsLetters = false;
   forEachNode(optimizer, [&](Id<LirNode> node) {
     Id<LirFunction> callee = calleeFunction(optimizer, node);
-    found |= callee && (callee == known.stringInsert || callee == known.stringInsertChar ||
-                        callee == known.stringAppendChar);
+    if (!callee) return;
+    addsLetters |= known.stringPutInFront &&
+                   (callee == known.stringInsert || callee == known.stringInsertChar);
+    addsLetters |= known.stringPutBehind && callee == known.stringAppendChar;
   });
-  if (!found) return;
+  if (!addsLetters) return;
   buildBlockGraph(optimizer);
   if (!hasReturningEdge(optimizer.graph)) return;
   cutAfterNoReturnCalls(optimizer);
@@ -263,7 +265,7 @@ void fillFromEnd(LirOptimizer& optimizer) {
   runPass(optimizer, "promoteStackSlots", promoteStackSlots);
   removeDeadNodes(optimizer);
   simplifyToFixpoint(optimizer);
-  for (int i = 0; i < 8; i++) {
+  for (int i = 0; i < maximumLoops; i++) {
     if (!runPass(optimizer, "gatherLettersInFront", gatherLettersInFront)) break;
   }
 }

@@ -524,11 +524,13 @@ static bool isCopiedSearch(const LirOptimizer& optimizer, Id<LirFunction> functi
   return function == optimizer.known.mapFindWord || function == optimizer.known.mapFindPair;
 }
 
-/// Whether the call is only made when `gatherLettersInFront` finds no other way.
+/// Whether the call only adds a letter to a text for which `gatherLettersInFront` has no room.
 static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call) {
   const KnownFunctions& known = optimizer.known;
   Id<LirFunction> callee = calleeFunction(optimizer, call);
-  return nodeAt(optimizer, call).isSlowPath && (callee == known.stringInsert || callee == known.stringInsertChar || callee == known.stringFromInt || callee == known.stringFromUint);
+  return nodeAt(optimizer, call).isSlowPath &&
+         (callee == known.stringInsert || callee == known.stringInsertChar ||
+          callee == known.stringFromInt || callee == known.stringFromUint);
 }
 
 struct InlinedCalls {

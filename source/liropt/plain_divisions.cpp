@@ -201,14 +201,14 @@ bool findLeftOver(const DivisionState& state, Id<LirBlock> block, Rewrite& rewri
   LirOptimizer& optimizer = state.optimizer;
   growNodeTables(optimizer);
   int32_t marked = ++optimizer.lastMark;
+  auto isResult = [&](Id<LirNode> id) { return contains(rewrite.division.results, id); };
   auto countMarked = [&](Id<LirNode> id) {
     int64_t count = 0;
     for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
-      count += optimizer.mark[operand] == marked;
+      count += optimizer.mark[operand] == marked && !isResult(operand);
     }
     return count;
   };
-  auto isResult = [&](Id<LirNode> id) { return contains(rewrite.division.results, id); };
   for (Id<LirNode> node : rewrite.division.machine) optimizer.mark[node] = marked;
   int64_t otherUses = 0;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {

@@ -263,8 +263,9 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
     const KnownFunctions& known = optimizer.known;
-    removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
-                                           known.sinePair, objectTake, known.stringPutInFront, optimizer.known.stringPutBehind});
+    removeUnreachableFunctions(
+        optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
+                    objectTake, known.stringPutInFront, optimizer.known.stringPutBehind});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -295,8 +296,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
-                                         optimizer.known.memoryFree, objectTake, optimizer.known.stringPutInFront, optimizer.known.stringPutBehind});
+  removeUnreachableFunctions(
+      optimizer,
+      {optimizer.known.listReserve, optimizer.known.flattenRows, optimizer.known.memoryFree,
+       objectTake, optimizer.known.stringPutInFront, optimizer.known.stringPutBehind});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
   shareRecordsWithCallers(optimizer);

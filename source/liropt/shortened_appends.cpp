@@ -61,9 +61,9 @@ struct Writer {
 
 /// The stack slots that hold the state of a string or list while a loop runs.
 struct KeptState {
-  Id<LirNode> size{};        // bytes of the string, elements of the list
-  Id<LirNode> surplus{};     // bytes of the string beyond one for each character
-  Id<LirNode> capacity{};    // of a string that must not be changed in place: -1
+  Id<LirNode> size{};      // bytes of the string, elements of the list
+  Id<LirNode> surplus{};   // bytes of the string beyond one for each character
+  Id<LirNode> capacity{};  // of a string that must not be changed in place: -1
   Id<LirNode> data{};
   Id<LirNode> distance{};  // of a list with room in each round: from the counter to its size
 };
@@ -482,11 +482,12 @@ void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view
   LowIrModule& module = writer.module;
   auto count = int64_t(added.size());
   Id<LirNode> size = lirLoad(module, Int64, kept.size);
-  // A single letter needs the old size and the new one at different times, so they share a register.
-  writer.require(writer.compare(LirCompareCode::SignedLess,
-                                writer.add(size, writer.number(count - 1)),
-                                lirLoad(module, Int64, kept.capacity)),
-                 slow);
+  // A single letter needs the old size and the new one at different times, so they share a
+  // register.
+  writer.require(
+      writer.compare(LirCompareCode::SignedLess, writer.add(size, writer.number(count - 1)),
+                     lirLoad(module, Int64, kept.capacity)),
+      slow);
   writeText(writer, added, writer.behind(lirLoad(module, Pointer, kept.data), size));
   lirStore(module, Int64, writer.add(size, writer.number(count)), kept.size);
 }

@@ -385,7 +385,8 @@ static bool findsConstantText(const LirOptimizer& optimizer, const MemoryAccess&
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {
   const LirNode& node = nodeAt(optimizer, writer);
   if (findsConstantText(optimizer, load)) {
-    return optimizer.known.unpackData && calleeFunction(optimizer, writer) == optimizer.known.unpackData;
+    return optimizer.known.unpackData &&
+           calleeFunction(optimizer, writer) == optimizer.known.unpackData;
   }
   if (node.kind == LirOpKind::Store) return mayChange(optimizer, accessOf(optimizer, node), load);
   Id<LirFunction> callee = calleeFunction(optimizer, writer);
