@@ -46,6 +46,25 @@ extend Runtime:
         Memory.store_64(text + TextObject.size, size + added_size)
         Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added_count)
 
+    # The letters lie behind each other, one byte each, at a whole word.
+    rt_string_put_behind(place=int, letters=int, added=int):
+        if added == 0:
+            return
+        object = Memory.load_i64(place)
+        size = Memory.load_i64(object + TextObject.size)
+        if added < 8 and self.has_room(object, size + 6):
+            Memory.store_64(Memory.load_i64(object + TextObject.data) + size, Memory.load_i64(letters) & ~(-1 << added * 8))
+            Memory.store_64(object + TextObject.hash, 0)
+            Memory.store_64(object + TextObject.size, size + added)
+            Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + added)
+        else:
+            data = self.room_behind(place, object, size + added)
+            text = Memory.load_i64(place)
+            Memory.copy_memory(data + size, letters, added)
+            Memory.store_8(data + size + added, 0)
+            Memory.store_64(text + TextObject.size, size + added)
+            Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added)
+
     # Appends what `rt_string_slice` would give. The text may be the very string in the place.
     rt_string_append_part(place=int, text=string, start=int, end=int):
         source = Machine.text_address(text)

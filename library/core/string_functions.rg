@@ -278,6 +278,23 @@ extend Runtime:
         else:
             self.insert_character(place, index, code, location)
 
+    # The letters lie behind each other, one byte each.
+    rt_string_put_in_front(place=int, letters=int, size=int):
+        if size == 0:
+            return
+        old = Memory.load_i64(place)
+        if Memory.load_i64(old + TextObject.size) != 0:
+            Memory.copy_memory(self.open_gap(place, 0, size, size, 0), letters, size)
+            return
+        text = self.new_growing_text(size)
+        data = Memory.load_i64(text + TextObject.data)
+        Memory.copy_memory(data, letters, size)
+        Memory.store_8(data + size, 0)
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.count, size)
+        Memory.store_64(place, text)
+        self.rt_release(old)
+
     # Buffers with room have some for a whole word, which the next letter finds in one piece.
     put_letter_in_front(object=int, size=int, code=int):
         data = Memory.load_i64(object + TextObject.data)

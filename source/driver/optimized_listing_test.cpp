@@ -83,6 +83,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            // It fills the room at once when it pushes the same bytes in each round.
            {"Main_repeated", "intrinsic none fill", 0, 3},
            {"Main_columns", "intrinsic none fill", 0, 2},
+           // Letters wait in a buffer until it is full, the loop ends or the text is used.
+           {"Main_numeral", "rt_string_put_in_front", 0, 5},
+           {"Main_fields", "rt_string_put_behind", 0, 5},
        }},
       // One call for the sine and the cosine of an angle.
       {"arithmetic",

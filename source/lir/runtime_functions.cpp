@@ -54,6 +54,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringToLower, {"rt_string_to_lower", {String}, String}},
     {F::StringInsert, {"rt_string_insert", {Address, Int64, String, Location}}},
     {F::StringInsertChar, {"rt_string_insert_char", {Address, Int64, Int32, Location}}},
+    {F::StringPutBehind, {"rt_string_put_behind", {Address, Address, Int64}}},
+    {F::StringPutInFront, {"rt_string_put_in_front", {Address, Address, Int64}}},
     {F::StringReplace, {"rt_string_replace", {Address, String, String}}},
     {F::StringTruncate, {"rt_string_truncate", {Address, Int64, Location}}},
     {F::StringClear, {"rt_string_clear", {Address}}},

@@ -55,6 +55,8 @@ enum class RuntimeFunction : uint16_t {
   StringToLower,
   StringInsert,
   StringInsertChar,
+  StringPutInFront,
+  StringPutBehind,
   StringReplace,
   StringTruncate,
   StringClear,

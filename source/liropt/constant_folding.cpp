@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "liropt/passes.h"
 #include "support/arithmetic.h"
@@ -649,13 +650,18 @@ bool foldBitCast(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// The bytes at the address in data that `makeConstantData` has made; empty for all others.
+/// The bytes at the address in data that `makeConstantData` has made, or the size of a text that
+/// the program knows; empty for all others.
 std::span<const uint8_t> findConstantBytes(const FoldState& state, Id<LirNode> from, int64_t size) {
   SplitAddress address = splitAddress(state.optimizer, state.resolved(from));
   const LirNode& base = state.at(address.base);
   if (base.kind != LirOpKind::SymbolAddress) return {};
   const LirSymbol& symbol = state.optimizer.module.symbols[base.symbol];
-  if (!symbol.name.view().starts_with(constantDataPrefix) || symbol.row < 0) return {};
+  bool isTextSize = address.offset >= TextObject::size &&
+                    address.offset + size <= TextObject::count + 8 &&
+                    state.optimizer.module.stringObjects.contains(base.symbol);
+  bool isConstant = isTextSize || symbol.name.view().starts_with(constantDataPrefix);
+  if (!isConstant || symbol.row < 0) return {};
   const Bytes& data = state.optimizer.module.globals[{symbol.row}].bytes;
   if (address.offset < 0 || address.offset > int64_t(data.size()) - size) return {};
   return std::span(data).subspan(size_t(address.offset), size_t(size));

@@ -247,6 +247,31 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   layoutBlocks(optimizer);
 }
 
+void fillFromEnd(LirOptimizer& optimizer) {
+  constexpr int maximumLoops = 8;
+  const KnownFunctions& known = optimizer.known;
+  bool addsLetters = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    Id<LirFunction> callee = calleeFunction(optimizer, node);
+    if (!callee) return;
+    addsLetters |= known.stringPutInFront &&
+                   (callee == known.stringInsert || callee == known.stringInsertChar);
+    addsLetters |= known.stringPutBehind && callee == known.stringAppendChar;
+  });
+  if (!addsLetters) return;
+  buildBlockGraph(optimizer);
+  if (!hasReturningEdge(optimizer.graph)) return;
+  cutAfterNoReturnCalls(optimizer);
+  removeUnreachableBlocks(optimizer);
+  simplifyToFixpoint(optimizer);
+  runPass(optimizer, "promoteStackSlots", promoteStackSlots);
+  removeDeadNodes(optimizer);
+  simplifyToFixpoint(optimizer);
+  for (int i = 0; i < maximumLoops; i++) {
+    if (!runPass(optimizer, "gatherLettersInFront", gatherLettersInFront)) break;
+  }
+}
+
 void runFunctionPasses(LirOptimizer& optimizer) {
   constexpr AfterPass simplify = AfterPass::Simplify;
   buildBlockGraph(optimizer);

@@ -524,6 +524,15 @@ static bool isCopiedSearch(const LirOptimizer& optimizer, Id<LirFunction> functi
   return function == optimizer.known.mapFindWord || function == optimizer.known.mapFindPair;
 }
 
+/// Whether the call only adds a letter to a text for which `gatherLettersInFront` has no room.
+static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call) {
+  const KnownFunctions& known = optimizer.known;
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  return nodeAt(optimizer, call).isSlowPath &&
+         (callee == known.stringInsert || callee == known.stringInsertChar ||
+          callee == known.stringFromInt || callee == known.stringFromUint);
+}
+
 struct InlinedCalls {
   bool any = false;
   bool movedOthers = false;  // from a function that only a loop calls into this loop
@@ -557,7 +566,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
           callee == optimizer.known.stringContainsChar ||
           optimizer.copiesSearches != isCopiedSearch(optimizer, callee) ||
-          !callMatchesSignature(optimizer, call, callee)) {
+          !callMatchesSignature(optimizer, call, callee) || isBesideBuffer(optimizer, call)) {
         continue;
       }
       place.calls = calls[callee];

@@ -63,6 +63,13 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAppendChar{};
+  Id<LirFunction> stringInsert{};
+  Id<LirFunction> stringInsertChar{};
+  Id<LirFunction> stringPutInFront{};
+  Id<LirFunction> stringPutBehind{};
+  Id<LirFunction> stringFromInt{};
+  Id<LirFunction> stringFromUint{};
+  Id<LirFunction> release{};
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringFindChar{};
   Id<LirFunction> stringEquals{};

@@ -26,16 +26,39 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAppendChar, stringAt, stringFindChar, stringEquals,
-               stringContainsChar, listNew, listReserve, listGrow, flattenRows, memoryFree,
-               loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
+  const auto& [stringAppend, stringAppendChar, stringInsert, stringInsertChar, stringPutInFront,
+               stringPutBehind, stringFromInt, stringFromUint, release, stringAt, stringFindChar,
+               stringEquals, stringContainsChar, listNew, listReserve, listGrow, flattenRows,
+               memoryFree, loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
                mapFindWords, fail, unpackData] = known;
-  for (Id<LirFunction> id :
-       {stringAppend,       stringAppendChar, stringAt,    stringFindChar, stringEquals,
-        stringContainsChar, listNew,          listReserve, listGrow,       flattenRows,
-        memoryFree,         loopChunk,        sine,        cosine,         sinePair,
-        mapFindWord,        mapFindText,      mapFindPair, mapFindWords,   fail,
-        unpackData}) {
+  for (Id<LirFunction> id : {stringAppend,
+                             stringAppendChar,
+                             stringInsert,
+                             stringInsertChar,
+                             stringPutInFront,
+                             stringPutBehind,
+                             stringFromInt,
+                             stringFromUint,
+                             release,
+                             stringAt,
+                             stringFindChar,
+                             stringEquals,
+                             stringContainsChar,
+                             listNew,
+                             listReserve,
+                             listGrow,
+                             flattenRows,
+                             memoryFree,
+                             loopChunk,
+                             sine,
+                             cosine,
+                             sinePair,
+                             mapFindWord,
+                             mapFindText,
+                             mapFindPair,
+                             mapFindWords,
+                             fail,
+                             unpackData}) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

@@ -116,6 +116,21 @@ bool dependsOnItself(LirOptimizer& optimizer, Id<LirNode> value) {
   return false;
 }
 
+/// Takes the quotient of the same numbers along whose signs only matter in later blocks.
+Division withQuotient(const LirOptimizer& optimizer, Id<LirBlock> block, Division division) {
+  const LirNode& remainder = nodeAt(optimizer, division.machine[0]);
+  if (division.machine.size() != 1 || remainder.kind != LirOpKind::SignedRemainder) return division;
+  const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
+  auto quotient = std::ranges::find_if(nodes, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    return node.kind == LirOpKind::SignedDivide && node.a == remainder.a && node.b == remainder.b;
+  });
+  if (quotient == nodes.end()) return division;
+  division.machine.insert(division.machine.begin(), *quotient);
+  division.results.insert(division.results.begin(), *quotient);
+  return division;
+}
+
 /// The first division of the block whose signs cost much: by a value that may be negative, too, or
 /// in a loop where it waits for its own last result.
 Division findSlowDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
@@ -137,7 +152,9 @@ Division findSlowDivision(LirOptimizer& optimizer, Id<LirBlock> block) {
     }
   }
   for (Division& division : found) {
-    if (!isIntConstant(optimizer, division.b)) return std::move(division);
+    if (!isIntConstant(optimizer, division.b)) {
+      return withQuotient(optimizer, block, std::move(division));
+    }
     for (Id<LirNode> result : division.results) {
       if (dependsOnItself(optimizer, result)) return std::move(division);
     }
@@ -184,14 +201,14 @@ bool findLeftOver(const DivisionState& state, Id<LirBlock> block, Rewrite& rewri
   LirOptimizer& optimizer = state.optimizer;
   growNodeTables(optimizer);
   int32_t marked = ++optimizer.lastMark;
+  auto isResult = [&](Id<LirNode> id) { return contains(rewrite.division.results, id); };
   auto countMarked = [&](Id<LirNode> id) {
     int64_t count = 0;
     for (Id<LirNode> operand : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
-      count += optimizer.mark[operand] == marked;
+      count += optimizer.mark[operand] == marked && !isResult(operand);
     }
     return count;
   };
-  auto isResult = [&](Id<LirNode> id) { return contains(rewrite.division.results, id); };
   for (Id<LirNode> node : rewrite.division.machine) optimizer.mark[node] = marked;
   int64_t otherUses = 0;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
@@ -204,7 +221,9 @@ bool findLeftOver(const DivisionState& state, Id<LirBlock> block, Rewrite& rewri
     }
     if (isPart || isResult(id)) otherUses -= count;
   }
-  for (Id<LirNode> id : rewrite.leftOver) otherUses += state.uses[id];
+  for (Id<LirNode> id : rewrite.leftOver) {
+    if (!isResult(id)) otherUses += state.uses[id];
+  }
   auto isLeftOver = [&](Id<LirNode> id) { return contains(rewrite.leftOver, id); };
   const std::vector<Id<LirNode>>& machine = rewrite.division.machine;
   return otherUses == 0 && std::all_of(machine.begin(), machine.end(), isLeftOver);

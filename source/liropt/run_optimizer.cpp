@@ -49,6 +49,13 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
+                     .stringInsert = find(RuntimeFunction::StringInsert),
+                     .stringInsertChar = find(RuntimeFunction::StringInsertChar),
+                     .stringPutInFront = find(RuntimeFunction::StringPutInFront),
+                     .stringPutBehind = find(RuntimeFunction::StringPutBehind),
+                     .stringFromInt = find(RuntimeFunction::StringFromInt),
+                     .stringFromUint = find(RuntimeFunction::StringFromUint),
+                     .release = find(RuntimeFunction::Release),
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringFindChar = find(RuntimeFunction::StringFindChar),
                      .stringEquals = find(RuntimeFunction::StringEquals),
@@ -225,6 +232,7 @@ void copySearches(LirOptimizer& optimizer) {
 }
 
 void optimizeFunction(LirOptimizer& optimizer) {
+  fillFromEnd(optimizer);
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);
@@ -255,8 +263,9 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
     const KnownFunctions& known = optimizer.known;
-    removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
-                                           known.sinePair, objectTake});
+    removeUnreachableFunctions(
+        optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
+                    objectTake, known.stringPutInFront, optimizer.known.stringPutBehind});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);
@@ -287,8 +296,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(optimizer, {optimizer.known.listReserve, optimizer.known.flattenRows,
-                                         optimizer.known.memoryFree, objectTake});
+  removeUnreachableFunctions(
+      optimizer,
+      {optimizer.known.listReserve, optimizer.known.flattenRows, optimizer.known.memoryFree,
+       objectTake, optimizer.known.stringPutInFront, optimizer.known.stringPutBehind});
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
   shareRecordsWithCallers(optimizer);

@@ -60,14 +60,15 @@ bool shareDivisions(LirOptimizer& optimizer) {
     });
     if (partner == found->end()) continue;
     Division& quotient = *partner;
+    bool moves = !comesBefore(quotient, remainder);
     // One instruction gives both when they are neighbours.
-    bool areNeighbours = quotient.block == remainder.block && !quotient.hasRemainder &&
+    bool areNeighbours = (moves || quotient.block == remainder.block) && !quotient.hasRemainder &&
                          !isIntConstant(optimizer, nodeAt(optimizer, quotient.node).b);
     std::vector<Id<LirNode>> nodes;
     // A choice may use one of them for some dividends only.
     bool isNeverNegative = hasNonNegativeDividend(nodeAt(optimizer, quotient.node)) &&
                            hasNonNegativeDividend(nodeAt(optimizer, remainder.node));
-    if (!comesBefore(quotient, remainder)) {
+    if (moves) {
       Id<LirNode> earlier = copyNode(optimizer, quotient.node);
       growNodeTables(optimizer);
       optimizer.replacement[quotient.node] = earlier;

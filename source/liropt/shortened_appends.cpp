@@ -61,9 +61,9 @@ struct Writer {
 
 /// The stack slots that hold the state of a string or list while a loop runs.
 struct KeptState {
-  Id<LirNode> size{};        // bytes of the string, elements of the list
-  Id<LirNode> characters{};  // of the string
-  Id<LirNode> capacity{};    // of a string that must not be changed in place: -1
+  Id<LirNode> size{};      // bytes of the string, elements of the list
+  Id<LirNode> surplus{};   // bytes of the string beyond one for each character
+  Id<LirNode> capacity{};  // of a string that must not be changed in place: -1
   Id<LirNode> data{};
   Id<LirNode> distance{};  // of a list with room in each round: from the counter to its size
 };
@@ -123,8 +123,9 @@ void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept)
       writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1));
   Id<LirNode> isFree = writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
                                       writer.number(0));
-  keep(kept.size, writer.word(text, TextObject::size));
-  keep(kept.characters, writer.word(text, TextObject::count));
+  Id<LirNode> size = writer.word(text, TextObject::size);
+  keep(kept.size, size);
+  keep(kept.surplus, writer.subtract(size, writer.word(text, TextObject::count)));
   keep(kept.capacity, lirSelect(module, lirNewNode(module, LirOpKind::And, Int8, isOwn, isFree),
                                 textCapacity(writer, data), writer.number(-1), Int64));
   keep(kept.data, data, Pointer);
@@ -145,7 +146,7 @@ void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept
                  next);
   Id<LirNode> text = lirLoad(module, Pointer, loop.object);
   endText(writer, text, lirLoad(module, Pointer, kept.data), size,
-          lirLoad(module, Int64, kept.characters));
+          writer.subtract(size, lirLoad(module, Int64, kept.surplus)));
   lirBranch(module, next);
 }
 
@@ -242,7 +243,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   if (canBeNull(optimizer, first)) {  // then it is the only one
     // Without a first value, each slot would seem to be in use from the start of the function on.
     lirStore(module, Int64, writer.number(0), kept[0].size);
-    if (first.isText) lirStore(module, Int64, writer.number(0), kept[0].characters);
+    if (first.isText) lirStore(module, Int64, writer.number(0), kept[0].surplus);
     lirStore(module, Int64, writer.number(first.isText ? -1 : 0), kept[0].capacity);
     lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
     Id<LirNode> object = first.isText ? lirLoad(module, Pointer, first.object) : first.object;
@@ -479,16 +480,16 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
 void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view added,
                          Id<LirBlock> slow) {
   LowIrModule& module = writer.module;
-  Id<LirNode> count = writer.number(int64_t(added.size()));
+  auto count = int64_t(added.size());
   Id<LirNode> size = lirLoad(module, Int64, kept.size);
-  Id<LirNode> newSize = writer.add(size, count);
-  writer.require(writer.compare(LirCompareCode::SignedLessOrEqual, newSize,
-                                lirLoad(module, Int64, kept.capacity)),
-                 slow);
+  // A single letter needs the old size and the new one at different times, so they share a
+  // register.
+  writer.require(
+      writer.compare(LirCompareCode::SignedLess, writer.add(size, writer.number(count - 1)),
+                     lirLoad(module, Int64, kept.capacity)),
+      slow);
   writeText(writer, added, writer.behind(lirLoad(module, Pointer, kept.data), size));
-  lirStore(module, Int64, newSize, kept.size);
-  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
-  lirStore(module, Int64, writer.add(characters, count), kept.characters);
+  lirStore(module, Int64, writer.add(size, writer.number(count)), kept.size);
 }
 
 /// Characters above the first 128 take the slow path.
@@ -505,8 +506,6 @@ void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> chara
   lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, character),
            writer.behind(lirLoad(module, Pointer, kept.data), size));
   lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
-  Id<LirNode> characters = lirLoad(module, Int64, kept.characters);
-  lirStore(module, Int64, writer.add(characters, writer.number(1)), kept.characters);
 }
 
 void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,

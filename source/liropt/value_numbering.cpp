@@ -418,8 +418,17 @@ bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
                     callee == optimizer.known.listReserve || callee == optimizer.known.listGrow);
 }
 
+/// Whether the load reads where the characters of a text constant are, which stay there.
+static bool findsConstantText(const LirOptimizer& optimizer, const MemoryAccess& load) {
+  return load.address.offset == TextObject::data && findKnownText(optimizer, load.address.base);
+}
+
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {
   const LirNode& node = nodeAt(optimizer, writer);
+  if (findsConstantText(optimizer, load)) {
+    return optimizer.known.unpackData &&
+           calleeFunction(optimizer, writer) == optimizer.known.unpackData;
+  }
   if (node.kind == LirOpKind::Store) return mayChange(optimizer, accessOf(optimizer, node), load);
   Id<LirFunction> callee = calleeFunction(optimizer, writer);
   if (callee && optimizer.facts[callee].role == ReferenceRole::Retain && load.isTyped) return false;

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""letters.py, used as `programs.py`: writes programs whose loops let texts grow letter by letter, look at them, hand
-them on and begin anew."""
+"""letters.py, used as `programs.py`: writes programs whose loops let texts grow letter by letter, at their end or at
+their start, look at them, hand them on and begin anew."""
 
 import sys
 
@@ -67,6 +67,47 @@ class LetterWriter(Writer):
         self.line(3, "i += 1")
         self.line(2, 'return f"{word}|{other}|{words}|{self.kept}|{s}"')
 
+    def front(self):
+        return self.pick("to_text(n % 10)", "to_text(n % base)", "to_text(n)", 'to_text(digits[n % length(digits)])', 'f"{n % base}"', 'f"{n & 7}"',
+                         '"."', '"é"', '"ab"', '("1" if n % 2 == 1 else "0")', '("+" if n > 99 else "<=")', "to_text(char(n % 200 + 33))",
+                         "to_text(u8(n & 15))", "to_text(n > 5)", 'to_text(digits[n % 40])' if self.chance(0.05) else '"-"')
+
+    def front_statement(self, depth, level=2):
+        form = self.random.randrange(12)
+        name = self.pick("text", "text", "text", "other")
+        if form < 7:
+            self.line(depth, f"{name} = {self.front()} + {name}")
+        elif form == 7:
+            self.line(depth, self.pick(f"rounds += length({name})", f"{name} = {self.front()} + {self.front()} + {name}", f'{name} += "e"', f"other = {name}",
+                                       f'{name} = ""', "text, other = other, text", f"if {name} == other:"))
+            if self.lines[-1].endswith(":"):
+                self.line(depth + 1, "rounds += 1")
+        elif level > 0:
+            self.line(depth, self.pick("if rounds % 3 == 0:", "if n % 7 < 3:", f"if length({name}) % 4 == 3:", "for _ in range(n % 4):", "while length(text) < n % 90:"))
+            if "while" in self.lines[-1]:  # nothing else, which could make the text shorter
+                self.line(depth + 1, f"text = {self.pick(chr(34) + '0' + chr(34), 'to_text(n % 10)')} + text")
+                return
+            for _ in range(self.random.randrange(1, 3)):
+                self.front_statement(depth + 1, level - 1)
+        else:
+            self.line(depth, f"{name} = {self.front()} + {name}")
+
+    def front_function(self, name):
+        self.line(1, f"{name}(n=int, base=int) -> string:")
+        self.line(2, 'digits = "0123456789abcdefghijklmnopqrstuvwxyz"')
+        self.line(2, f"text = {self.pick(chr(34) * 2, chr(34) * 2, 'to_text(n)', 'digits')}")
+        self.line(2, f"other = {self.pick(chr(34) * 2, 'digits')}")
+        self.line(2, "rounds = 0")
+        self.line(2, self.pick("while n > 0 and rounds < 300:", "while n != 0 and rounds < 90:", "for _ in range(n % 150):"))
+        self.line(3, "rounds += 1")
+        for _ in range(self.random.randrange(1, 4)):
+            self.front_statement(3)
+        if self.chance(0.2):
+            self.line(3, f"if n % {self.pick(5, 17)} == 3:")
+            self.line(4, self.pick("break", "return text + other"))
+        self.line(3, self.pick("n /= base", "n /= base", "n = n >> 1", "n -= base"))
+        self.line(2, 'return f"{text}|{other}|{length(text)}|{rounds}|{digits[3]}"')
+
     def write(self):
         self.line(0, "Main:")
         self.line(1, 'kept = ""')
@@ -83,7 +124,13 @@ class LetterWriter(Writer):
         names = [f"f{number}" for number in range(12)]
         for name in names:
             self.function(name)
+        fronts = [f"g{number}" for number in range(8)]
+        for name in fronts:
+            self.front_function(name)
         self.line(1, "init(args=[string]):")
+        for name in fronts:
+            self.line(2, f"for n in [0, 7, {self.random.randrange(10 ** 6)}, 123456789012, -12]:")
+            self.line(3, f"print(self.{name}(n, {self.pick(2, 3, 10, 16, 36)} + length(args)))")
         for line in ("", "o", "one two three", "ööö foo ✓ bar", "a longer line, as long as it takes to fill the first buffer of a text"):
             for name in names:
                 self.line(2, f'print(self.{name}("{line}", {self.random.randrange(100)} + length(args)))')

@@ -410,6 +410,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringToLower: return call(Run::StringToLower, {value(0)});
     case Op::StringInsert: {
       bool isChar = typeKindOf(state.context, operandType(state, node, 2)) == TypeKind::Char;
+      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutInFront);
       return run(isChar ? Run::StringInsertChar : Run::StringInsert,
                  {value(0), integer(1), value(2), location()});
     }
@@ -492,6 +493,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::StringAppendInt: {
       if (typeKindOf(state.context, operandType(state, node, 1)) == TypeKind::Char) {
+        if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutBehind);
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));

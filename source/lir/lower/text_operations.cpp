@@ -111,6 +111,7 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node) {
     return callRuntimeFunction(state, RuntimeFunction::StringJoinParts,
                                {constInt64(state, count), parts});
   }
+  if (count == 1) return lowerToText(state, node);
   Id<LirNode> parts = textPartsSlot(state, int64_t(16) * count);
   for (int i = 0; i < count; i++) {
     bool isSigned = isSignedIntegerType(state.context, operandType(state, node, i));

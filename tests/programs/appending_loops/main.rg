@@ -295,6 +295,40 @@ Main:
             longer += to_text(u64(1) << 63)
         return [text, longer]
 
+    # Digits are found from the last to the first, with letters of all sizes between them.
+    numeral(number=int, base=int, start=string) -> string:
+        text = start
+        while number > 0:
+            if length(text) % 4 == 3:
+                text = "." + text
+            if number % 7 == 5:
+                text = to_text("aé✓"[number % 3]) + text
+            text = to_text(number % base) + text
+            number /= base
+            if number == 12:
+                return text + "!"
+        return text
+
+    # The text is used between the letters that it gets.
+    fields(text=string) -> [string]:
+        result = [string]
+        field = ""
+        i = 0
+        while i < length(text):
+            if text[i] == char(" "):
+                result.push(field)
+                field = ""
+            elif text[i] == char("<"):
+                field += "≤"
+            elif text[i] == char("^") and i + 1 < length(text):
+                i += 1
+                field += to_text(text[i])
+            else:
+                field += to_text(text[i])
+            i += 1
+        result.push(field)
+        return result
+
     # What stands before the test runs once more than the loop counts.
     powers(last=int) -> ([int], [int]):
         result = [int]
@@ -358,4 +392,8 @@ Main:
         print(self.until(100, 1000000), self.until(1, 9223372036854775807), self.until(300, 5))
         print(self.letters("ab"), self.letters("é→😀"))
         print(self.powers(0), self.powers(3))
+        start = to_text(length(args))
+        for base in [2, 3, 10, 100, 1000000]:
+            print(self.numeral(9223372036854775807, base, start), self.numeral(base * 6, base, "✓"), self.numeral(-base, base, ""), start)
+        print(self.fields(""), self.fields("one  two^ three é✓ <5 ^"), self.fields(f"a {self.numeral(9223372036854775807, 2, start)} b"))
         Recurrences.show(length(args))
