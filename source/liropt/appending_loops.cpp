@@ -361,8 +361,10 @@ bool pushesOnceEachRound(const AppendState& state, int index,
   const LirOptimizer& optimizer = state.optimizer;
   if (!optimizer.known.listReserve || found[0].isTestedBehind || found[0].filler >= 0) return false;
   bool isOnce = std::all_of(found.begin(), found.end(), [&](const AppendingLoop& object) {
+    int place = optimizer.blockPosition[object.calls[0].block];
+    // What stands before the test runs once more.
     return object.pushesEachRound == 1 && object.calls.size() == 1 &&
-           state.nest.innermost[size_t(optimizer.blockPosition[object.calls[0].block])] == index;
+           state.nest.innermost[size_t(place)] == index && place != found[0].loop->header;
   });
   if (!isOnce) return false;
   const NaturalLoop& loop = *found[0].loop;

@@ -295,6 +295,26 @@ Main:
             longer += to_text(u64(1) << 63)
         return [text, longer]
 
+    # What stands before the test runs once more than the loop counts.
+    powers(last=int) -> ([int], [int]):
+        result = [int]
+        i = 0
+        while true:
+            result.push(1 << i)
+            if i < last:
+                i += 1
+            else:
+                break
+        fixed = [int]
+        i = 0
+        while true:
+            fixed.push(i)
+            if i < 5:
+                i += 1
+            else:
+                break
+        return result, fixed
+
     init(args=[string]):
         print(self.shifted("", 1), self.shifted("HAL", 1), self.shifted("yé✓z", 1))
         print(self.shifted("a line that is longer than the first buffer of a text, which has 63 bytes", 0))
@@ -337,4 +357,5 @@ Main:
         print(self.signs([3, -3, -30, 0]), self.signs([int]), self.sorted_out(3, [1, 9, 4, 5]), self.sorted_out(0))
         print(self.until(100, 1000000), self.until(1, 9223372036854775807), self.until(300, 5))
         print(self.letters("ab"), self.letters("é→😀"))
+        print(self.powers(0), self.powers(3))
         Recurrences.show(length(args))
