@@ -16,6 +16,7 @@ constexpr int maximumAdditions = 16;  // between an object and an address in it
 constexpr int maximumWay = 8;         // blocks from where a list is made to the loop that fills it
 constexpr size_t maximumBlocks = 40;  // of a loop that appends to a text and makes other calls, too
 constexpr int maximumOtherCalls = 3;
+constexpr int64_t maximumRoom = 0x100000;  // that is asked for before a loop
 
 // --- Which calls ---
 
@@ -382,6 +383,68 @@ bool pushesOnceEachRound(const AppendState& state, int index,
   });
 }
 
+FixedRounds findFixedRounds(const AppendState& state, int index) {
+  const LirOptimizer& optimizer = state.optimizer;
+  AppendingLoop loop{.loop = &state.loops[size_t(index)]};
+  examineCounter(state, index, {&loop, 1}, false);
+  if (!loop.start || loop.isTestedBehind || !isIntConstant(optimizer, loop.start) ||
+      !isIntConstant(optimizer, loop.limit)) {
+    return {};
+  }
+  int64_t start = signedConstant(optimizer, loop.start);
+  int64_t limit = signedConstant(optimizer, loop.limit);
+  uint64_t count = limit > start ? uint64_t(limit) - uint64_t(start) : 0;
+  if (count > uint64_t(maximumRoom)) return {};
+  return {int64_t(count), findLoopWays(optimizer, *loop.loop)->latch};
+}
+
+/// How often the loop and those in it push to the list; -1 when that is unknown or too often.
+int64_t countPushes(const AppendState& state, int index, const AppendingLoop& list) {
+  int64_t pushes = 0;
+  for (auto [block, call] : list.calls) {
+    int place = state.optimizer.blockPosition[block];
+    int64_t count = 1;
+    for (int loop = state.nest.innermost[size_t(place)];; loop = state.nest.parent[size_t(loop)]) {
+      const FixedRounds& rounds = state.rounds[size_t(loop)];
+      // What stands before the test runs once more.
+      if (rounds.count < 0 || place == state.loops[size_t(loop)].header ||
+          !state.tree.dominates(place, rounds.latch)) {
+        return -1;
+      }
+      count *= rounds.count;
+      if (count > maximumRoom) return -1;
+      if (loop == index) break;
+      place = state.loops[size_t(loop)].header;
+    }
+    pushes += count;
+  }
+  return pushes <= maximumRoom ? pushes : -1;
+}
+
+/// Finds out how much room new lists need for all that the loop and those in it push. False when
+/// that is not known of each.
+bool findAllPushes(const AppendState& state, int index, std::span<AppendingLoop> lists) {
+  if (!state.optimizer.known.listReserve) return false;
+  std::vector<int64_t> pushes;
+  for (AppendingLoop& list : lists) {
+    pushes.push_back(countPushes(state, index, list));
+    if (pushes.back() < 0 || list.filler >= 0) return false;
+    list.firstCount = countBefore(state, index, list.object);
+    if (list.firstCount < 0) return false;
+  }
+  for (size_t i = 0; i < lists.size(); i++) lists[i].allPushes = pushes[i];
+  return true;
+}
+
+/// Whether an append stands in the loop, but in no other one inside.
+bool appendsItself(const AppendState& state, int index, std::span<const AppendingLoop> objects) {
+  return std::any_of(objects.begin(), objects.end(), [&](const AppendingLoop& object) {
+    return std::any_of(object.calls.begin(), object.calls.end(), [&](const AppendCall& append) {
+      return state.nest.innermost[size_t(state.optimizer.blockPosition[append.block])] == index;
+    });
+  });
+}
+
 /// Whether the list was made here for numbers of this type. Nobody reads them as another one.
 bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
   std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
@@ -531,10 +594,18 @@ std::vector<AppendCall> findAppends(const LirOptimizer& optimizer) {
 
 std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
                                                     std::span<const AppendCall> calls) {
+  for (size_t i = 0; i < state.loops.size(); i++) {
+    state.rounds.push_back(findFixedRounds(state, int(i)));
+  }
   std::vector<std::pair<size_t, int>> order;
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
     if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
+    // Loops around it may know how much room all rounds need.
+    while (loop >= 0 && state.rounds[size_t(loop)].count >= 0) {
+      loop = state.nest.parent[size_t(loop)];
+      if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
+    }
   }
   std::sort(order.rbegin(), order.rend());
   order.erase(std::unique(order.begin(), order.end()), order.end());
@@ -546,6 +617,8 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
     if (appending.empty()) continue;
     if (!appending[0].isText) {
       examineCounter(state, loop, appending, true);
+      bool isKnown = findAllPushes(state, loop, appending);
+      if (!isKnown && !appendsItself(state, loop, appending)) continue;
       bool hasRoom = pushesOnceEachRound(state, loop, appending);
       for (AppendingLoop& object : appending) {
         object.hasRoom = hasRoom;

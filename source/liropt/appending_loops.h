@@ -28,6 +28,18 @@ struct AppendingLoop {
   int filler = -1;              // the byte that makes up what it pushes, when it does nothing else
   bool hasRoom = false;         // each round finds room for its push; see `writeRounds`
   int64_t firstCount = -1;      // how many elements the list has before the loop; -1: unknown
+  // Of a new list, in all rounds, when that is known: it then gets room for them before the loop.
+  int64_t allPushes = -1;
+
+  bool testsRoom() const { return !hasRoom && allPushes < 0; }
+  /// Whether the loop runs for as many rounds as there is room, and then comes back.
+  bool stopsForRoom() const { return hasRoom && allPushes < 0; }
+};
+
+/// How often a loop runs that counts from one constant to another, and where its rounds end.
+struct FixedRounds {
+  int64_t count = -1;  // -1: unknown
+  int latch = -1;
 };
 
 struct AppendState {
@@ -40,7 +52,8 @@ struct AppendState {
   int32_t firstMark = 0;          // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
   Map<Id<LirNode>, std::vector<int>> sharedIn{};
-  std::vector<uint8_t> isKept{};  // loops around which the state of what they append to is kept
+  std::vector<FixedRounds> rounds{};  // of each loop
+  std::vector<uint8_t> isKept{};      // loops around which the state of what they append to is kept
 
   int positionOf(Id<LirNode> node) const { return optimizer.mark[node] - firstMark; }
   bool isInLoop(int block, int loop) const { return nest.isInLoop(block, loop); }

@@ -21,6 +21,21 @@ DivisionKey keyOf(const LirNode& division) {
   return {division.a, division.b, isSignedDivision(division.kind)};
 }
 
+/// Whether the node selects what the quotient is when the divisor is -1, by which no machine
+/// divides.
+bool correctsQuotient(const LirOptimizer& optimizer, const LirNode& select) {
+  if (select.kind != LirOpKind::Select || select.type != LirValueType::Int64) return false;
+  const LirNode& quotient = nodeAt(optimizer, select.c);
+  if (quotient.kind != LirOpKind::SignedDivide) return false;
+  const LirNode& test = nodeAt(optimizer, select.a);
+  const LirNode& turned = nodeAt(optimizer, select.b);
+  const LirNode& divisor = nodeAt(optimizer, quotient.b);
+  return test.kind == LirOpKind::IntCompare && compareCode(test) == LirCompareCode::Equal &&
+         isConstant(optimizer, test.b, -1) && turned.kind == LirOpKind::Subtract &&
+         isConstant(optimizer, turned.a, 0) && turned.b == quotient.a &&
+         divisor.kind == LirOpKind::Select && divisor.a == select.a && divisor.c == test.a;
+}
+
 /// Remainders by these need no division.
 bool isPowerOfTwo(const LirOptimizer& optimizer, Id<LirNode> divisor) {
   if (!isIntConstant(optimizer, divisor)) return false;
@@ -35,10 +50,12 @@ bool shareDivisions(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   Map<DivisionKey, std::vector<Division>> quotients;
   std::vector<Division> remainders;
+  Map<Id<LirNode>, Id<LirNode>> corrections;  // by the quotient
   for (int block = 0; block < optimizer.graph.size(); block++) {
     const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     for (size_t i = 0; i < nodes.size(); i++) {
       const LirNode& node = nodeAt(optimizer, nodes[i]);
+      if (correctsQuotient(optimizer, node)) corrections[node.c] = nodes[i];
       if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;
       (isRemainder(node.kind) ? remainders : quotients[keyOf(node)])
           .push_back({nodes[i], block, i});
@@ -72,6 +89,23 @@ bool shareDivisions(LirOptimizer& optimizer) {
       Id<LirNode> earlier = copyNode(optimizer, quotient.node);
       growNodeTables(optimizer);
       optimizer.replacement[quotient.node] = earlier;
+      const Id<LirNode>* correction = corrections.find(quotient.node);
+      if (correction != nullptr && quotient.block != remainder.block) {
+        // Side by side, both can take a short way where neither number is negative.
+        nodeAt(optimizer, earlier).code = isNeverNegative;
+        nodes = {earlier, remainder.node};
+        NodeWriter writer{optimizer, &nodes};
+        const LirNode division = nodeAt(optimizer, earlier);
+        Id<LirNode> turned = writer.compute(LirOpKind::Subtract, writer.number(0), division.a);
+        Id<LirNode> divisor = nodeAt(optimizer, division.b).c;
+        Id<LirNode> result =
+            writer.select(LirCompareCode::Equal, divisor, writer.number(-1), turned, earlier);
+        growNodeTables(optimizer);
+        optimizer.replacement[*correction] = result;
+        quotient = {earlier, remainder.block, remainder.index, true};
+        parts.add(remainder.node, std::move(nodes));
+        continue;
+      }
       quotient = {earlier, remainder.block, remainder.index, true};
       nodes.push_back(earlier);
     } else if (areNeighbours) {
@@ -107,6 +141,7 @@ bool shareDivisions(LirOptimizer& optimizer) {
     nodesOf(optimizer, block) = std::move(nodes);
   }
   removeReplacedNodes(optimizer);
+  placeNewConstants(optimizer);
   return true;
 }
 

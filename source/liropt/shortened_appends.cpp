@@ -112,7 +112,8 @@ void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept)
     lirStore(module, type, value, slot);
   };
   if (!loop.isText) {
-    keep(kept.size, writer.word(loop.object, ListObject::count));
+    keep(kept.size, loop.allPushes >= 0 ? writer.number(loop.firstCount)
+                                        : writer.word(loop.object, ListObject::count));
     keep(kept.capacity, writer.word(loop.object, ListObject::capacity));
     keep(kept.data, writer.word(loop.object, ListObject::data, Pointer), Pointer);
     return;
@@ -192,8 +193,13 @@ void fillAtOnce(Writer& writer, std::span<const AppendingLoop> loops,
 
 /// Lets the buffer grow once for all pushes of the loop.
 void reserve(Writer& writer, const AppendingLoop& loop) {
-  if (loop.pushesEachRound == 0 || !writer.optimizer.known.listReserve) return;
   LowIrModule& module = writer.module;
+  if (loop.allPushes >= 0) {
+    lirCallFunction(module, writer.optimizer.known.listReserve,
+                    {loop.object, writer.number(loop.firstCount + loop.allPushes)});
+    return;
+  }
+  if (loop.pushesEachRound == 0 || !writer.optimizer.known.listReserve) return;
   Id<LirNode> rounds = writer.subtract(limitOf(writer, loop), loop.start);
   Id<LirNode> pushes = writer.multiply(rounds, writer.number(loop.pushesEachRound));
   lirCallFunction(module, writer.optimizer.known.listReserve,
@@ -226,6 +232,27 @@ Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBloc
   return end;
 }
 
+/// At the start of a round, and behind the last one, the counter tells the size of the list.
+void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  Id<LirNode> distance = lirLoad(writer.module, Int64, kept.distance);
+  lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
+}
+
+/// Lets each round begin with what the counter tells.
+void startRoundsWithSizes(Writer& writer, std::span<const AppendingLoop> loops,
+                          std::span<const KeptState> kept) {
+  LirOptimizer& optimizer = writer.optimizer;
+  Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[0].loop->header)];
+  Id<LirNode> choice = blockTerminator(optimizer, header);
+  Id<LirBlock> body = nodeAt(optimizer, choice).target;
+  Id<LirBlock> start = writer.block();
+  replaceTarget(optimizer, choice, body, start);
+  replacePhiBlocks(optimizer, body, header, start);
+  writer.begin(start);
+  for (size_t i = 0; i < loops.size(); i++) writeSize(writer, loops[i], kept[i]);
+  lirBranch(writer.module, body);
+}
+
 /// Loads the state of all that a loop appends to before it. Control comes there from one block.
 std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop> loops,
                                   Id<LirBlock> from) {
@@ -250,7 +277,14 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
     writer.require(writer.isNotNull(object), end);
   }
   for (const AppendingLoop& loop : loops) reserve(writer, loop);
-  for (size_t i = 0; i < loops.size(); i++) loadState(writer, loops[i], kept[i]);
+  for (size_t i = 0; i < loops.size(); i++) {
+    loadState(writer, loops[i], kept[i]);
+    if (!first.hasRoom) continue;
+    kept[i].distance = writer.slot();
+    int64_t start = signedConstant(optimizer, loops[i].start);
+    lirStore(module, Int64, writer.number(subtractWrapping(loops[i].firstCount, start)),
+             kept[i].distance);
+  }
   if (firstRound) {
     writer.require(writer.compare(LirCompareCode::SignedLess, boundBefore(writer, first.start),
                                   limitOf(writer, first)),
@@ -264,6 +298,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
     addPhiIncoming(optimizer, first.counter, end, lirLoad(module, Int64, firstRound));
   }
   lirBranch(module, optimizer.graph.blocks[size_t(first.loop->header)]);
+  if (first.hasRoom) startRoundsWithSizes(writer, loops, kept);
   return kept;
 }
 
@@ -282,12 +317,6 @@ void readKeptState(const AppendState& state, const AppendingLoop& loop, const Ke
       load.code = 0;  // an ordinary load
     }
   }
-}
-
-/// At the start of a round, and behind the last one, the counter tells the size of the list.
-void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
-  Id<LirNode> distance = lirLoad(writer.module, Int64, kept.distance);
-  lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
 }
 
 /// Gives the header's values that come from `from` phis of their own in the current block, where
@@ -393,13 +422,7 @@ std::vector<KeptState> writeRounds(Writer& writer, std::span<const AppendingLoop
   nodeAt(optimizer, choice).a =
       writer.compare(LirCompareCode::SignedLess, first.counter, lirLoad(module, Int64, lastRound));
   nodesOf(optimizer, header).push_back(choice);
-  Id<LirBlock> body = nodeAt(optimizer, choice).target;
-  Id<LirBlock> start = writer.block();
-  replaceTarget(optimizer, choice, body, start);
-  replacePhiBlocks(optimizer, body, header, start);
-  writer.begin(start);
-  for (size_t i = 0; i < loops.size(); i++) writeSize(writer, loops[i], kept[i]);
-  lirBranch(module, body);
+  startRoundsWithSizes(writer, loops, kept);
   return kept;
 }
 
@@ -440,7 +463,11 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       replaceTarget(optimizer, last, target, exit);
       replacePhiBlocks(optimizer, target, block, end);
       writer.begin(exit);
-      if (countsRounds) writeSize(writer, loop, kept);
+      if (loop.allPushes >= 0 && position == loop.loop->header) {
+        lirStore(writer.module, Int64, writer.number(loop.firstCount + loop.allPushes), kept.size);
+      } else if (countsRounds) {
+        writeSize(writer, loop, kept);
+      }
       storeState(writer, loop, kept, end);
       writer.begin(end);
       if (rounds != nullptr && countsRounds) {
@@ -459,7 +486,7 @@ void writePush(Writer& writer, const AppendingLoop& loop, const KeptState* kept,
   Id<LirNode> list = loop.object;
   Id<LirNode> count =
       kept != nullptr ? lirLoad(module, Int64, kept->size) : writer.word(list, ListObject::count);
-  if (!loop.hasRoom) {
+  if (loop.testsRoom()) {
     Id<LirNode> capacity = kept != nullptr ? lirLoad(module, Int64, kept->capacity)
                                            : writer.word(list, ListObject::capacity);
     writer.require(writer.compare(LirCompareCode::SignedLess, count, capacity), slow);
@@ -553,7 +580,7 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
 
   std::vector<Id<LirBlock>>& blocks = module.functions[optimizer.function].blocks;
   blocks.push_back(rest);
-  if (loop.hasRoom) return;
+  if (!loop.testsRoom()) return;
   blocks.push_back(slow);
   writer.begin(slow);
   if (kept != nullptr) {
@@ -620,8 +647,8 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   for (size_t i = 0; i < found.size(); i++) {
     int entry = state.entryOf(int(found[i][0].loop - state.loops.data()));
     Id<LirBlock> from = optimizer.graph.blocks[size_t(entry)];
-    kept.push_back(found[i][0].hasRoom ? writeRounds(writer, found[i], from, rounds[i])
-                                       : writeEntry(writer, found[i], from));
+    kept.push_back(found[i][0].stopsForRoom() ? writeRounds(writer, found[i], from, rounds[i])
+                                              : writeEntry(writer, found[i], from));
   }
   reserveAll(writer, state, growing);
   struct KeptAppend {
@@ -632,7 +659,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   for (size_t i = 0; i < found.size(); i++) {
     for (size_t j = 0; j < found[i].size(); j++) {
       if (!found[i][j].isText) readKeptState(state, found[i][j], kept[i][j]);
-      bool comesBack = found[i][j].hasRoom && j == 0;
+      bool comesBack = found[i][j].stopsForRoom() && j == 0;
       writeExits(writer, state, found[i][j], kept[i][j], comesBack ? &rounds[i] : nullptr);
       for (auto [block, call] : found[i][j].calls) {
         keptAppends.add(call, {&found[i][j], &kept[i][j]});

@@ -349,6 +349,26 @@ Main:
                 break
         return result, fixed
 
+    # How often all rounds push is known. Then so is what stands behind them.
+    fixed_rounds(limit=int) -> ([int], [u8], int):
+        sums = [7]
+        bytes = [u8]
+        for y in range(-1, 3):
+            sums.push(y)
+            for x in range(3):
+                bytes.push(u8(x + length(sums)))
+                sums.push(sums[length(sums) - 1] + sums[x])
+            for _ in range(4, 2):
+                sums.push(-1)
+        left = [int]
+        for y in range(4):
+            for x in range(4):
+                if x * y > limit:
+                    return sums, bytes, length(left)
+                left.push(x)
+            left.push(y)
+        return left, [u8], length(left)
+
     init(args=[string]):
         print(self.shifted("", 1), self.shifted("HAL", 1), self.shifted("yé✓z", 1))
         print(self.shifted("a line that is longer than the first buffer of a text, which has 63 bytes", 0))
@@ -396,4 +416,5 @@ Main:
         for base in [2, 3, 10, 100, 1000000]:
             print(self.numeral(9223372036854775807, base, start), self.numeral(base * 6, base, "✓"), self.numeral(-base, base, ""), start)
         print(self.fields(""), self.fields("one  two^ three é✓ <5 ^"), self.fields(f"a {self.numeral(9223372036854775807, 2, start)} b"))
+        print(self.fixed_rounds(3), self.fixed_rounds(9))
         Recurrences.show(length(args))

@@ -51,6 +51,14 @@ Chains:
             last = (value - last) / divisor
         return last
 
+    # The quotient is only needed where the remainder says so.
+    without(divisor=int, number=int) -> int:
+        for _ in range(70):
+            if number % divisor != 0:
+                return number
+            number = number / divisor
+        return -number
+
     fixed(values=[int]) -> int:
         over = 0
         sum = 0
@@ -168,6 +176,8 @@ Main:
         for divisor in edges:
             print(Chains.remainders(divisor, edges), Chains.quotients(divisor, edges), Chains.common(least, divisor), Chains.common(divisor, -84))
         print(Chains.fixed(edges), least // 3, least % 3, -7 // 7, -7 % 7)
+        for divisor in [2, -2, 1, -1, 7, least]:
+            print(Chains.without(divisor, least), Chains.without(divisor, 686), Chains.without(divisor, -7), Chains.without(divisor, 0))
         for number in edges:
             print(Chains.week(number), number % 7, number / 7, number // 7, u32(number) % 65521, u32(number) / 7, (number & 0xffff) / 10, u64(number) / 641)
         for a in [0, 1, -7, 1000, least]:
