@@ -213,9 +213,9 @@ extend Runtime:
         self.append_digits(place, value, false)
 
     append_digits(place=int, value=int, negative=bool):
+        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
-        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
         if letters != 0 and self.has_room(object, size + 6):
             Memory.store_64(Memory.load_i64(object + TextObject.data) + size, letters & 0xffffffffffffff)
             Memory.store_64(object + TextObject.hash, 0)
