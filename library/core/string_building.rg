@@ -137,8 +137,15 @@ extend Runtime:
         size = Memory.load_i64(object + TextObject.size)
         if code < 0x80 and self.has_room(object, size):
             self.append_letter_to(object, size, code)
+        elif code < 0x80 and size == 0:
+            self.begin_text(place, object, 1, code)
         else:
             self.append_character_to(place, object, code)
+
+    # Puts a text of up to seven ASCII characters where an empty one cannot grow.
+    begin_text(place=int, old=int, size=int, bytes=int):
+        Memory.store_64(place, self.new_open_text(size, bytes))
+        self.rt_release(old)
 
     # Whether one byte more can be written in place.
     has_room(object=int, size=int) -> bool:
@@ -159,20 +166,12 @@ extend Runtime:
 
     append_character_to(place=int, object=int, code=int):
         size = Memory.load_i64(object + TextObject.size)
-        if size == 0 and code < 0x80:
-            text = self.new_growing_text(1)
-            Memory.store_64(text + TextObject.size, 0)
-            Memory.store_64(text + TextObject.count, 0)
-            self.append_letter_to(text, 0, code)
-            Memory.store_64(place, text)
-            self.rt_release(object)
-        else:
-            added = self.encoded_size(code)
-            data = self.room_behind(place, object, size + added)
-            text = Memory.load_i64(place)
-            Memory.store_8(self.write_character(data + size, code), 0)
-            Memory.store_64(text + TextObject.size, size + added)
-            Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + 1)
+        added = self.encoded_size(code)
+        data = self.room_behind(place, object, size + added)
+        text = Memory.load_i64(place)
+        Memory.store_8(self.write_character(data + size, code), 0)
+        Memory.store_64(text + TextObject.size, size + added)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + 1)
 
     # Puts an empty text into the place, where texts grow. Nobody else may hold the old one: then it stays with
     # its room, unless it has grown large.
@@ -191,11 +190,7 @@ extend Runtime:
 
     # An empty text that will surely grow.
     rt_string_new() -> string:
-        text = self.new_growing_text(1)
-        Memory.store_64(text + TextObject.size, 0)
-        Memory.store_64(text + TextObject.count, 0)
-        Memory.store_64(text + TextObject.first_buffer, 0)
-        return Machine.text_at(text)
+        return Machine.text_at(self.new_open_text(0, 0))
 
     # For a text that has grown and is kept from now on. Gives it back, or a copy that takes less memory.
     rt_string_fit(text=int) -> string:
@@ -221,6 +216,8 @@ extend Runtime:
             Memory.store_64(object + TextObject.hash, 0)
             Memory.store_64(object + TextObject.size, size + (letters >> 56))
             Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + (letters >> 56))
+        elif letters != 0 and size == 0:
+            self.begin_text(place, object, letters >> 56, letters & 0xffffffffffffff)
         else:
             self.append_long_number(place, object, size, value, negative)
 
