@@ -225,7 +225,7 @@ extend Runtime:
         added = self.number_size(value, negative)
         data = self.room_behind(place, object, size + added)
         text = Memory.load_i64(place)
-        self.write_number(data + size, value, negative)
+        self.write_number(data + size, value, negative, added)
         Memory.store_8(data + size + added, 0)
         Memory.store_64(text + TextObject.size, size + added)
         Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added)
@@ -298,7 +298,8 @@ extend Runtime:
                 self.write_word(at, last, value)
                 at += value >> 56
             else:
-                at = self.write_number(at, value, Memory.load_i64(part) == FormatPart.signed and value < 0)
+                negative = Memory.load_i64(part) == FormatPart.signed and value < 0
+                at = self.write_number(at, value, negative, self.number_size(value, negative))
         return Machine.text_at(self.close_text(text, size - inner))
 
     rt_string_join(separator=string, parts=int) -> string:
@@ -324,7 +325,7 @@ extend Runtime:
             return Machine.text_at(self.new_short_text(letters >> 56, letters & 0xffffffffffffff))
         size = self.number_size(value, negative)
         text = self.new_text(size)
-        self.write_number(Memory.load_i64(text + TextObject.data), value, negative)
+        self.write_number(Memory.load_i64(text + TextObject.data), value, negative, size)
         return Machine.text_at(self.close_text(text, size))
 
     rt_string_from_float(value=float) -> string:
