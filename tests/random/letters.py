@@ -37,6 +37,11 @@ class LetterWriter(Writer):
         elif form == 10:
             self.line(depth, "words.push(word)")
             self.line(depth, 'word = ""')
+        elif form == 11 and self.chance(0.6):
+            self.line(depth, self.pick("if s & 1 == 1:", "if i % 3 == 0:", 'if c > char("m"):'))
+            self.line(depth + 1, f'{name} += {self.pick(chr(34) + "1" + chr(34), f"to_text({self.letter()})")}')
+            self.line(depth, "else:")
+            self.line(depth + 1, f'{self.pick(name, name, name, "word")} += {self.pick(chr(34) + "0" + chr(34), chr(34) + "é" + chr(34), f"to_text({self.letter()})")}')
         elif form == 11:
             self.line(depth, f"s = (s * 31 + length({name})) % 1000003")
         elif form == 12:
