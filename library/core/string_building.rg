@@ -37,6 +37,20 @@ extend Runtime:
 
     append_long_text(place=int, object=int, added=int):
         added_size = Memory.load_i64(added + TextObject.size)
+        size = Memory.load_i64(object + TextObject.size)
+        if not self.has_room(object, size + added_size - 1):
+            self.append_and_grow(place, object, added)
+            return
+        end = Memory.load_i64(object + TextObject.data) + size
+        Memory.copy_memory(end, Memory.load_i64(added + TextObject.data), added_size)
+        Memory.store_8(end + added_size, 0)
+        Memory.store_64(object + TextObject.hash, 0)
+        count = Memory.load_i64(object + TextObject.count) + Memory.load_i64(added + TextObject.count)
+        Memory.store_64(object + TextObject.count, count)
+        Memory.store_64(object + TextObject.size, size + added_size)
+
+    append_and_grow(place=int, object=int, added=int):
+        added_size = Memory.load_i64(added + TextObject.size)
         added_count = Memory.load_i64(added + TextObject.count)
         size = Memory.load_i64(object + TextObject.size)
         data = self.room_behind(place, object, size + added_size)
