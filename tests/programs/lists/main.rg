@@ -134,6 +134,13 @@ Lists:
         names = [name, name + "a", name, to_text(n)]
         names.push(names[0])
         print(nested, names, [u8(n), 200, 3], [0.5, -0.0, float(n), cos(0.0)], [n > 1, true, false])
+        long = [
+            n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7,
+            n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7,
+            n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7,
+        ]
+        long.push(long[65])
+        print(long, length(long))
 
 Arrays:
     values = [0; 4]
