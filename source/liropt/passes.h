@@ -126,8 +126,18 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
-/// Whether this is a load of a word so far behind the start of an object, in its header.
-bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word);
+/// The object whose header word, so far behind its start, this loads; none for other nodes.
+Id<LirNode> headerOwner(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word);
+inline bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+  return bool(headerOwner(optimizer, load, word));
+}
+/// An address in the buffer of a list: `distance` and `offset` bytes behind its first element.
+struct BufferPlace {
+  Id<LirNode> data{};      // the load of that element's address; none for other addresses
+  Id<LirNode> distance{};  // none: 0
+  int64_t offset = 0;
+};
+BufferPlace placeInBuffer(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Whether the memory can be read wherever the function knows its address.
 bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access);
 /// Whether the block, or one that always comes before it, reads or writes as far behind the same

@@ -339,10 +339,19 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .isAppend = isStore && isAppend(node)};
 }
 
-bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+Id<LirNode> headerOwner(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
   const LirNode& node = nodeAt(optimizer, load);
-  return node.kind == LirOpKind::Load && isMarked(node) &&
-         splitAddress(optimizer, node.a).offset == word;
+  if (node.kind != LirOpKind::Load || !isMarked(node)) return {};
+  SplitAddress address = splitAddress(optimizer, node.a);
+  return address.offset == word ? address.base : Id<LirNode>{};
+}
+
+BufferPlace placeInBuffer(const LirOptimizer& optimizer, Id<LirNode> address) {
+  auto [base, offset] = splitAddress(optimizer, address);
+  if (readsHeader(optimizer, base, ListObject::data)) return {base, {}, offset};
+  const LirNode& sum = nodeAt(optimizer, base);
+  if (sum.kind != LirOpKind::Offset || !readsHeader(optimizer, sum.a, ListObject::data)) return {};
+  return {sum.a, sum.b, offset};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
