@@ -242,6 +242,8 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 /// The divisor when the value is a remainder that is rounded down and never negative for a positive
 /// one; none for others.
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
+/// The same for a quotient with all that takes care of its signs.
+Id<LirNode> divisorOfQuotient(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Where a list is only read at several constant indexes, lets the test of the highest one take the
 /// place of all.
 bool testHighestIndexFirst(LirOptimizer& optimizer);
