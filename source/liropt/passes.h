@@ -184,6 +184,8 @@ bool convertBranchesToSelects(LirOptimizer& optimizer);
 /// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
 /// it. Leaves blocks that nothing reaches.
 bool selectTruths(LirOptimizer& optimizer);
+/// Adds the lowest bit of a number where it chooses between numbers that follow each other.
+bool addLowestBits(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
