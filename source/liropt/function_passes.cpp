@@ -78,6 +78,17 @@ void hoistFromCopies(LirOptimizer& optimizer) {
   }
 }
 
+void turnSlotsIntoValues(LirOptimizer& optimizer) {
+  for (int round = 1; round < maximumSlotRounds; round++) {
+    bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
+    changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
+    changed |= runPass(optimizer, "splitFieldsFromArrays", splitFieldsFromArrays);
+    if (!changed) break;
+    removeDeadNodes(optimizer);
+    simplifyToFixpoint(optimizer);
+  }
+}
+
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
   const Text& function = optimizer.module.functions[optimizer.function].linkName;
   std::string pass = joinTexts("pass ", optimizer.passCount, ", ", name, " of ", function);
@@ -186,7 +197,11 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       runPass(optimizer, "decideBranches", decideBranches, simplify);
       unrolled = true;
     }
-    if (unrolled) hoistFromCopies(optimizer);
+    if (unrolled) {
+      // The copies find the elements of small arrays at fixed places.
+      turnSlotsIntoValues(optimizer);
+      hoistFromCopies(optimizer);
+    }
     if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
       mergeEqualValues(optimizer);
       runPass(optimizer, "decideBranches", decideBranches);
@@ -279,14 +294,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   cutAfterNoReturnCalls(optimizer);
   removeUnreachableBlocks(optimizer);
   simplifyToFixpoint(optimizer);
-  for (int round = 1; round < maximumSlotRounds; round++) {
-    bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
-    changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
-    changed |= runPass(optimizer, "splitFieldsFromArrays", splitFieldsFromArrays);
-    if (!changed) break;
-    removeDeadNodes(optimizer);
-    simplifyToFixpoint(optimizer);
-  }
+  turnSlotsIntoValues(optimizer);
   runPass(optimizer, "eliminateTailRecursion", eliminateTailRecursion, simplify);
   runPass(optimizer, "mergeEqualPhis", mergeEqualPhis);
   shortenTextReads(optimizer, TextReads::InLoops);

@@ -18,7 +18,8 @@ namespace {
 using enum LirValueType;
 
 constexpr int64_t bufferSize = 64;
-constexpr size_t maximumUses = 12;  // of a text in a loop that appends to it
+constexpr size_t maximumUses = 12;     // of a text in a loop that appends to it
+constexpr size_t maximumLetters = 32;  // that wait in one buffer: each takes code of its own
 
 struct PlacedNode {
   int block = -1;  // its position
@@ -285,7 +286,7 @@ Gathering findGathering(const LetterSearch& search) {
     if (text.isShared) continue;
     bool isFront = text.letters[0].isFront;
     Gathering found = isFront ? gatherInFront(search, text) : gatherAtEnd(search, text);
-    if (found.letters.empty()) continue;
+    if (found.letters.empty() || found.letters.size() > maximumLetters) continue;
     found.variable = variable;
     std::ranges::copy_if(
         text.lengths, std::back_inserter(found.lengths),

@@ -23,8 +23,8 @@ bool onlyFails(const LirOptimizer& optimizer, Id<LirBlock> block) {
          });
 }
 
-/// Whether another store always comes before anybody can read what this one writes to the header of
-/// an object. Looks at the nodes from `at` on, and takes them from `nodesLeft`.
+/// Whether another store always comes before anybody can read what this one writes. Looks at the
+/// nodes from `at` on, and takes them from `nodesLeft`.
 bool isOverwritten(const LirOptimizer& optimizer, const MemoryAccess& store, Id<LirBlock> block,
                    size_t at, int& nodesLeft) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
@@ -51,6 +51,10 @@ bool isOverwritten(const LirOptimizer& optimizer, const MemoryAccess& store, Id<
   return false;
 }
 
+bool mayBeDropped(const LirNode& node) {
+  return node.kind == LirOpKind::Store && (isHeaderStore(node) || isTyped(node));
+}
+
 }  // namespace
 
 bool dropOverwrittenWords(LirOptimizer& optimizer) {
@@ -61,7 +65,7 @@ bool dropOverwrittenWords(LirOptimizer& optimizer) {
     for (size_t i = nodes.size(); i-- > 0;) {
       const LirNode& node = nodeAt(optimizer, nodes[i]);
       int nodesLeft = maximumNodes;
-      if (node.kind != LirOpKind::Store || !isHeaderStore(node) ||
+      if (!mayBeDropped(node) ||
           !isOverwritten(optimizer, accessOf(optimizer, node), block, i + 1, nodesLeft)) {
         continue;
       }

@@ -611,6 +611,9 @@ Main:
         print(self.product(square, [[0.5, -1.0, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], [[0.0, 0.0, 0.0], [0.0, 0.0, 0.0], [0.0, 0.0, 0.0]]))
         print(self.product(square, [[0.5, 0.25, 2.0], [1.5, 0.0, 1.0], [2.5, 3.0, -0.5]], square))
         print(self.product([[1.0, 0.5, 2.0], [1.0, 1.0, 0.0]], square, square))
+        numbers = [3, 4]
+        print(self.written_twice(0, numbers, numbers), self.written_twice(1, numbers, [8, 9]), numbers)
+        print(self.copied_parts(1, [1, 10, 100; 3]), self.copied_parts(2, [5, -7, 9; 3]))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -1199,3 +1202,28 @@ Main:
                     sum += a[i][k] * b[k][j]
                 to[i][j] = sum
         return to
+
+    # What one name writes, another one may read before it is written again.
+    written_twice(at=int, first=[int], second=[int]) -> int:
+        first[at] = 5
+        sum = second[at]
+        first[at] = 7
+        sum = sum * 10 + second[at]
+        second[at] += 1
+        first[at] *= 2
+        return sum * 100 + first[at]
+
+    # Short loops over small arrays of which there are copies.
+    copied_parts(at=int, parts=[0; 3]) -> string:
+        old = parts
+        result = parts
+        for i in range(3):
+            result[i] -= old[(i + 1) % 3]
+            if i == at:
+                old = result
+        kept = result
+        for i in range(3):
+            kept[i] += old[i] * 10
+            result[2 - i] = kept[i]
+        kept[at] = 0
+        return f"{old} {result} {kept} {parts}"
