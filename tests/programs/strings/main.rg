@@ -67,6 +67,18 @@ Labels:
                 text += "é" if number % 5 == 0 else "_"
         return text
 
+    hex(value=u8) -> string:
+        return f"{"0123456789abcdéf"[int(value >> 4)]}{"0123456789abcdéf"[int(value & 15)]}"
+
+    # Grows at both ends.
+    dump(bytes=[u8]) -> string:
+        text = ""
+        for byte in bytes:
+            text = f"{"0aé✓"[length(text) % 4]}{text}"
+            text += " " + self.hex(byte)
+            text.insert(2, self.hex(byte) + text.slice(0, 1))
+        return text
+
     keep(text=string) -> string:
         self.kept += self.dots(2) + text
         return self.kept + "!"
@@ -227,3 +239,4 @@ Main:
         for n in range(4):
             labels.kept += labels.repeated(n * 9) + labels.bits(n * 5) + labels.bits(n)
             print(labels.kept + labels.bits(n))
+        print(labels.dump("dnoü".bytes()), labels.dump([u8]) == "")
