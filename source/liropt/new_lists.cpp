@@ -13,7 +13,7 @@ using enum LirValueType;
 constexpr size_t fewestPushes = 3;
 constexpr int64_t smallestCapacity = 4;  // what the first push alone would ask for
 constexpr size_t maximumWaiting = 64;    // elements that are kept until they are stored together
-constexpr size_t maximumChoices = 32;    // of a block: tables of thousands of rows run once
+constexpr size_t maximumLists = 256;  // in a block: for tables of more rows, calls take less room
 
 /// A list that nobody has seen but the pushes to it.
 struct NewList {
@@ -92,7 +92,6 @@ void storeWaiting(LirOptimizer& optimizer, NewList& list) {
 /// Leads past the calls of the block that are not needed. The last one comes first.
 void branchPastRequests(LirOptimizer& optimizer, Id<LirBlock> block,
                         std::span<const Request> requests) {
-  if (requests.size() > maximumChoices) return;  // the calls look themselves
   for (size_t i = requests.size(); i-- > 0;) {
     const auto [call, isNeeded] = requests[i];
     Id<LirBlock> rest = splitAtCall(optimizer, block, call);
@@ -112,7 +111,7 @@ bool fillNewLists(LirOptimizer& optimizer) {
   bool changed = false;
   for (Id<LirBlock> block : std::vector(currentBlocks(optimizer))) {
     std::vector<NewList> lists = findNewLists(optimizer, block);
-    if (lists.empty()) continue;
+    if (lists.empty() || lists.size() > maximumLists) continue;
     Map<Id<LirNode>, NewList*> listOf;
     for (NewList& list : lists) {
       for (Id<LirNode> push : list.pushes) listOf.add(push, &list);

@@ -277,7 +277,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     const KnownFunctions& known = optimizer.known;
     removeUnreachableFunctions(
         optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
-                    objectTake, known.stringPutInFront, optimizer.known.stringPutBehind});
+                    objectTake, known.stringPutInFront, known.stringPutBehind,
+                    known.stringAppendChar});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);

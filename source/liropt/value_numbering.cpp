@@ -354,10 +354,19 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .isAppend = isStore && isAppend(node)};
 }
 
-bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+Id<LirNode> headerOwner(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
   const LirNode& node = nodeAt(optimizer, load);
-  return node.kind == LirOpKind::Load && isMarked(node) &&
-         splitAddress(optimizer, node.a).offset == word;
+  if (node.kind != LirOpKind::Load || !isMarked(node)) return {};
+  SplitAddress address = splitAddress(optimizer, node.a);
+  return address.offset == word ? address.base : Id<LirNode>{};
+}
+
+BufferPlace placeInBuffer(const LirOptimizer& optimizer, Id<LirNode> address) {
+  auto [base, offset] = splitAddress(optimizer, address);
+  if (readsHeader(optimizer, base, ListObject::data)) return {base, {}, offset};
+  const LirNode& sum = nodeAt(optimizer, base);
+  if (sum.kind != LirOpKind::Offset || !readsHeader(optimizer, sum.a, ListObject::data)) return {};
+  return {sum.a, sum.b, offset};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
@@ -401,31 +410,53 @@ bool clearsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
          privateSlotOf(optimizer, node.a);
 }
 
-bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> id) {
+/// The variable to whose text the node appends; none for others.
+static Id<LirNode> grownVariable(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (node.kind == LirOpKind::Store && isOwnTextStore(node)) {
+    const LirNode& text = nodeAt(optimizer, splitAddress(optimizer, node.b).base);
+    return text.kind == LirOpKind::Load ? privateSlotOf(optimizer, text.a) : Id<LirNode>{};
+  }
   Id<LirFunction> callee = calleeFunction(optimizer, id);
-  return callee &&
-         (callee == optimizer.known.stringAppend || callee == optimizer.known.stringAppendChar) &&
-         privateSlotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, id), 0));
+  bool isAppend = callee && (callee == optimizer.known.stringAppend ||
+                             callee == optimizer.known.stringAppendChar);
+  return isAppend ? privateSlotOf(optimizer, lirOperand(optimizer.module, node, 0))
+                  : Id<LirNode>{};
+}
+
+bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> id) {
+  return bool(grownVariable(optimizer, id));
+}
+
+/// Whether the text has another name than the slot.
+static bool isNamedElsewhere(const LirOptimizer& optimizer, Id<LirNode> text, Id<LirNode> slot,
+                             int depth = 0) {
+  constexpr int maximumDepth = 2;
+  const LirNode& node = nodeAt(optimizer, text);
+  switch (node.kind) {
+    case LirOpKind::Load: return slotOf(optimizer, node.a) != slot;
+    case LirOpKind::Parameter:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::Call: return true;
+    case LirOpKind::Phi:
+      return depth < maximumDepth &&
+             std::ranges::all_of(lirOperands(optimizer.module, node), [&](Id<LirNode> value) {
+               return isNamedElsewhere(optimizer, value, slot, depth + 1);
+             });
+    default: return false;
+  }
 }
 
 bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
                          const MemoryAccess& load) {
-  Id<LirNode> slot = slotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, append), 0));
+  Id<LirNode> slot = grownVariable(optimizer, append);
   const SplitAddress& from = load.address;
   if (slotOf(optimizer, from.base) == slot) return false;
   if (load.isTyped) return true;
   bool isOfText =
       load.isMarked && (from.offset == TextObject::size || from.offset == TextObject::count ||
                         from.offset == TextObject::data);
-  if (!isOfText) return false;
-  const LirNode& text = nodeAt(optimizer, from.base);
-  switch (text.kind) {
-    case LirOpKind::Load: return slotOf(optimizer, text.a) != slot;
-    case LirOpKind::Parameter:
-    case LirOpKind::SymbolAddress:
-    case LirOpKind::Call: return true;
-    default: return false;
-  }
+  return isOfText && isNamedElsewhere(optimizer, from.base, slot);
 }
 
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
