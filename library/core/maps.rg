@@ -546,10 +546,9 @@ extend Runtime:
         Memory.copy_memory(last, entry, size)
         self.begin_last(map, last, Memory.load_i64(entry), bound)
         Memory.store_64(entry, 0)
-        slots = Memory.load_i64(map + MapObject.slots)
+        at = self.slot_of_entry(map, entry, hash)
         mask = Memory.load_u32(map + MapObject.mask)
-        at = self.slot_of_entry(slots, mask, entry, entries - size, size, hash)
-        Memory.store_32(slots + at * 4, hash & ~mask | bound + 1)
+        Memory.store_32(Memory.load_i64(map + MapObject.slots) + at * 4, hash & ~mask | bound + 1)
         if entry == entries + Memory.load_u32(map + MapObject.first) * size:
             self.find_first(map)
         return last
@@ -635,14 +634,9 @@ extend Runtime:
 
     # The caller has the references of key and value from now on.
     rt_map_take_out(map=int, entry=int):
-        start = Memory.load_i64(entry)
-        self.take_out(map, entry, self.spread_word(start) if self.key_offset(map) == 0 else start)
-
-    take_out(map=int, entry=int, hash=int):
         slots = Memory.load_i64(map + MapObject.slots)
         mask = Memory.load_u32(map + MapObject.mask)
-        size = self.entry_size(map)
-        at = self.slot_of_entry(slots, mask, entry, Memory.load_i64(map + MapObject.entries) - size, size, hash)
+        at = self.slot_of_entry(map, entry, self.entry_hash(map, entry))
         position = (Memory.load_u32(slots + at * 4) & mask) - 1
         self.leave_slot(slots, mask, at)
         self.leave_map(map, entry, position)
@@ -668,8 +662,11 @@ extend Runtime:
         is_last = Memory.load_u32(slots + (at + 1 & mask) * 4) == 0
         Memory.store_32(slots + at * 4, 0 if is_last else MapSlot.removed)
 
-    # `before` is the place before the first entry, since slots hold the position plus one.
-    slot_of_entry(slots=int, mask=int, entry=int, before=int, size=int, hash=int) -> int:
+    slot_of_entry(map=int, entry=int, hash=int) -> int:
+        slots = Memory.load_i64(map + MapObject.slots)
+        mask = Memory.load_u32(map + MapObject.mask)
+        size = self.entry_size(map)
+        before = Memory.load_i64(map + MapObject.entries) - size  # slots hold the position plus one
         at = hash & mask
         while before + (Memory.load_u32(slots + at * 4) & mask) * size != entry:
             at = at + 1 & mask

@@ -9,14 +9,15 @@ extend Runtime:
     number_size(value=int, negative=bool) -> int:
         return self.digit_count(-value if negative else value) + (1 if negative else 0)
 
-    # Gives the address behind the number.
-    write_number(place=int, value=int, negative=bool) -> int:
+    # `size` is that of `number_size`. Gives the address behind the number.
+    write_number(place=int, value=int, negative=bool, size=int) -> int:
+        end = place + size
         if negative:
             Memory.store_8(place, int(char("-")))
-            return self.write_number(place + 1, -value, false)
-        count = self.digit_count(value)
-        self.write_digits(place + count, value, count)
-        return place + count
+            self.write_digits(end, -value, size - 1)
+        else:
+            self.write_digits(end, value, size)
+        return end
 
     # Up to six digits and a sign as a word, the first in the lowest byte, and how many they are in the
     # highest byte; 0 for longer numbers. All steps are the same for all of them: no jump can be guessed wrong.
@@ -75,7 +76,7 @@ extend Runtime:
             at -= 1
             Memory.store_8(at, int(char("0")) + value - rest * 10)
         while at - start >= 2:
-            next = rest / 100
+            next = int(u64(rest) / 100)
             pair = rest - next * 100
             tens = pair * 103 >> 10
             at -= 2

@@ -137,8 +137,15 @@ extend Runtime:
         size = Memory.load_i64(object + TextObject.size)
         if code < 0x80 and self.has_room(object, size):
             self.append_letter_to(object, size, code)
+        elif code < 0x80 and size == 0:
+            self.begin_text(place, object, 1, code)
         else:
             self.append_character_to(place, object, code)
+
+    # Puts a text of up to seven ASCII characters where an empty one cannot grow.
+    begin_text(place=int, old=int, size=int, bytes=int):
+        Memory.store_64(place, self.new_open_text(size, bytes))
+        self.rt_release(old)
 
     # Whether one byte more can be written in place.
     has_room(object=int, size=int) -> bool:
@@ -159,20 +166,12 @@ extend Runtime:
 
     append_character_to(place=int, object=int, code=int):
         size = Memory.load_i64(object + TextObject.size)
-        if size == 0 and code < 0x80:
-            text = self.new_growing_text(1)
-            Memory.store_64(text + TextObject.size, 0)
-            Memory.store_64(text + TextObject.count, 0)
-            self.append_letter_to(text, 0, code)
-            Memory.store_64(place, text)
-            self.rt_release(object)
-        else:
-            added = self.encoded_size(code)
-            data = self.room_behind(place, object, size + added)
-            text = Memory.load_i64(place)
-            Memory.store_8(self.write_character(data + size, code), 0)
-            Memory.store_64(text + TextObject.size, size + added)
-            Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + 1)
+        added = self.encoded_size(code)
+        data = self.room_behind(place, object, size + added)
+        text = Memory.load_i64(place)
+        Memory.store_8(self.write_character(data + size, code), 0)
+        Memory.store_64(text + TextObject.size, size + added)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + 1)
 
     # Puts an empty text into the place, where texts grow. Nobody else may hold the old one: then it stays with
     # its room, unless it has grown large.
@@ -191,11 +190,7 @@ extend Runtime:
 
     # An empty text that will surely grow.
     rt_string_new() -> string:
-        text = self.new_growing_text(1)
-        Memory.store_64(text + TextObject.size, 0)
-        Memory.store_64(text + TextObject.count, 0)
-        Memory.store_64(text + TextObject.first_buffer, 0)
-        return Machine.text_at(text)
+        return Machine.text_at(self.new_open_text(0, 0))
 
     # For a text that has grown and is kept from now on. Gives it back, or a copy that takes less memory.
     rt_string_fit(text=int) -> string:
@@ -213,14 +208,16 @@ extend Runtime:
         self.append_digits(place, value, false)
 
     append_digits(place=int, value=int, negative=bool):
+        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
-        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
         if letters != 0 and self.has_room(object, size + 6):
             Memory.store_64(Memory.load_i64(object + TextObject.data) + size, letters & 0xffffffffffffff)
             Memory.store_64(object + TextObject.hash, 0)
             Memory.store_64(object + TextObject.size, size + (letters >> 56))
             Memory.store_64(object + TextObject.count, Memory.load_i64(object + TextObject.count) + (letters >> 56))
+        elif letters != 0 and size == 0:
+            self.begin_text(place, object, letters >> 56, letters & 0xffffffffffffff)
         else:
             self.append_long_number(place, object, size, value, negative)
 
@@ -228,7 +225,7 @@ extend Runtime:
         added = self.number_size(value, negative)
         data = self.room_behind(place, object, size + added)
         text = Memory.load_i64(place)
-        self.write_number(data + size, value, negative)
+        self.write_number(data + size, value, negative, added)
         Memory.store_8(data + size + added, 0)
         Memory.store_64(text + TextObject.size, size + added)
         Memory.store_64(text + TextObject.count, Memory.load_i64(text + TextObject.count) + added)
@@ -301,7 +298,8 @@ extend Runtime:
                 self.write_word(at, last, value)
                 at += value >> 56
             else:
-                at = self.write_number(at, value, Memory.load_i64(part) == FormatPart.signed and value < 0)
+                negative = Memory.load_i64(part) == FormatPart.signed and value < 0
+                at = self.write_number(at, value, negative, self.number_size(value, negative))
         return Machine.text_at(self.close_text(text, size - inner))
 
     rt_string_join(separator=string, parts=int) -> string:
@@ -327,7 +325,7 @@ extend Runtime:
             return Machine.text_at(self.new_short_text(letters >> 56, letters & 0xffffffffffffff))
         size = self.number_size(value, negative)
         text = self.new_text(size)
-        self.write_number(Memory.load_i64(text + TextObject.data), value, negative)
+        self.write_number(Memory.load_i64(text + TextObject.data), value, negative, size)
         return Machine.text_at(self.close_text(text, size))
 
     rt_string_from_float(value=float) -> string:

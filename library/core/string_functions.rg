@@ -283,8 +283,8 @@ extend Runtime:
         if size == 0:
             return
         old = Memory.load_i64(place)
-        if Memory.load_i64(old + TextObject.size) != 0:
-            Memory.copy_memory(self.open_gap(place, 0, size, size, 0), letters, size)
+        if Memory.load_i64(old + TextObject.size) > 0:
+            self.put_before(place, old, letters, size)
             return
         text = self.new_growing_text(size)
         data = Memory.load_i64(text + TextObject.data)
@@ -292,6 +292,23 @@ extend Runtime:
         Memory.store_8(data + size, 0)
         Memory.store_64(text + TextObject.size, size)
         Memory.store_64(text + TextObject.count, size)
+        Memory.store_64(place, text)
+        self.rt_release(old)
+
+    # Where the old text has no room, a new one takes a single block for both.
+    put_before(place=int, old=int, letters=int, size=int):
+        old_size = Memory.load_i64(old + TextObject.size)
+        new_size = old_size + size
+        if self.has_room(old, new_size - 1):
+            Memory.copy_memory(self.open_gap(place, 0, size, size, 0), letters, size)
+            return
+        text = self.new_growing_text(new_size)
+        data = Memory.load_i64(text + TextObject.data)
+        Memory.copy_memory(data, letters, size)
+        Memory.copy_memory(data + size, Memory.load_i64(old + TextObject.data), old_size)
+        Memory.store_8(data + new_size, 0)
+        Memory.store_64(text + TextObject.size, new_size)
+        Memory.store_64(text + TextObject.count, Memory.load_i64(old + TextObject.count) + size)
         Memory.store_64(place, text)
         self.rt_release(old)
 

@@ -33,6 +33,20 @@ extend Runtime:
         Memory.store_64(text + TextObject.inline_text, bytes)
         return text
 
+    # The same with room to grow.
+    new_open_text(size=int, bytes=int) -> int:
+        text = self.take_block_of_class(TextObject.first_buffer + 1 + TextObject.first_capacity + 15 >> 4)
+        Memory.store_64(text, 1)
+        Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.count, size)
+        Memory.store_64(text + TextObject.hash, 0)
+        Memory.store_64(text + TextObject.data, text + TextObject.first_buffer)
+        Memory.store_64(text + TextObject.frozen, 0)
+        Memory.store_64(text + TextObject.first_buffer - 8, TextObject.first_capacity)
+        Memory.store_64(text + TextObject.first_buffer, bytes)
+        return text
+
     # An empty string with room to grow.
     new_growing_text(capacity=int) -> int:
         text = 0

@@ -51,6 +51,11 @@ class CodeTarget {
     (void)bits;
     return {};
   }
+  /// Where they stand twice, at a multiple of 16.
+  virtual std::optional<int64_t> constantPairOffset(uint64_t bits) {
+    (void)bits;
+    return {};
+  }
 };
 
 /// Compiles every function of the module, then the routines.

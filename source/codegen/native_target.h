@@ -29,6 +29,9 @@ class NativeTarget : public CodeTarget {
   std::optional<int64_t> constantPoolOffset(uint64_t bits) final {
     return generator_.floatPool.offsetOf(generator_.module, bits);
   }
+  std::optional<int64_t> constantPairOffset(uint64_t bits) final {
+    return generator_.floatPool.offsetOfPair(generator_.module, bits);
+  }
 
  protected:
   /// `emitter`: what its emitter needs besides the object.

@@ -10,14 +10,15 @@
 namespace rung {
 namespace {
 
-constexpr std::string_view formatText = "machine code 1";
+constexpr std::string_view formatText = "machine code 2";
 
 /// What the target of a relocation is written as.
 enum class TargetForm : uint8_t {
   Node,      // the symbol that the function's node at this position names
   Name,      // a routine of the library or the back end
   Constant,  // a float in the constant pool
-  Last = Constant,
+  Pair,      // the same twice, for instructions that read 16 bytes
+  Last = Pair,
 };
 
 struct FunctionCache {
@@ -66,6 +67,12 @@ struct Mark {
   size_t functions = 0;
 };
 
+/// Whether the constant stands there twice. All others stand in the pool once.
+bool isPair(const Bytes& pool, int64_t place) {
+  return place % 16 == 0 && place + 16 <= int64_t(pool.size()) &&
+         readRecord<uint64_t>(pool, size_t(place)) == readRecord<uint64_t>(pool, size_t(place) + 8);
+}
+
 /// False when the target cannot be found again by another build.
 bool writeTarget(FunctionCache& cache, const ObjectRelocation& relocation, ByteWriter& out) {
   const LowIrModule& lir = cache.unit.lir;
@@ -75,7 +82,7 @@ bool writeTarget(FunctionCache& cache, const ObjectRelocation& relocation, ByteW
     int64_t place = (relocation.addend + 7) / 8 * 8;
     const Bytes& pool = lir.globals[{lir.symbols[relocation.target].row}].bytes;
     if (place < 0 || place + 8 > int64_t(pool.size())) return false;
-    out.writeUnsignedLeb(uint64_t(TargetForm::Constant));
+    out.writeUnsignedLeb(uint64_t(isPair(pool, place) ? TargetForm::Pair : TargetForm::Constant));
     out.writeU64(readRecord<uint64_t>(pool, size_t(place)));
     out.writeSignedLeb(relocation.addend - place);
     return true;
@@ -130,6 +137,7 @@ struct StoredRelocation {
   ObjectRelocation row;
   std::string_view helper;           // a routine that the back end has yet to make
   std::optional<uint64_t> constant;  // in the pool
+  bool isPair = false;               // it stands there twice
 };
 
 /// False when the target does not exist in this program.
@@ -154,7 +162,11 @@ bool readTarget(FunctionCache& cache, ByteReader& in, StoredRelocation& relocati
       }
       break;
     }
-    case TargetForm::Constant: relocation.constant = in.readU64(); break;
+    case TargetForm::Constant:
+    case TargetForm::Pair:
+      relocation.constant = in.readU64();
+      relocation.isPair = TargetForm(form) == TargetForm::Pair;
+      break;
   }
   relocation.row.addend = in.readSignedLeb();
   return !in.failed;
@@ -205,7 +217,10 @@ bool installFunction(FunctionCache& cache, Id<LirFunction> id, const Bytes& byte
     if (!relocation.helper.empty()) {
       row.target = unit.codeTarget->helperSymbol(relocation.helper);
     } else if (relocation.constant) {
-      row.addend += unit.codeTarget->constantPoolOffset(*relocation.constant).value_or(0);
+      CodeTarget& target = *unit.codeTarget;
+      row.addend += (relocation.isPair ? target.constantPairOffset(*relocation.constant)
+                                       : target.constantPoolOffset(*relocation.constant))
+                        .value_or(0);
       row.target = unit.codeTarget->constantPoolSymbol();
     }
     addRelocation(module, row);

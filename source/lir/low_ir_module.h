@@ -596,6 +596,10 @@ constexpr int32_t countStoreCode = 1 << int(LirValueType::Int8) << 3;
 /// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
 /// buffer.
 constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }
+/// `immediate` of a store to the header of a text that nobody holds but the variable from which its
+/// address was loaded.
+constexpr int64_t ownTextStore = 2;
+constexpr bool isOwnTextStore(const LirNode& store) { return store.immediate == ownTextStore; }
 /// Whether a signed division or remainder divides no negative number.
 constexpr bool hasNonNegativeDividend(const LirNode& division) { return division.code == 1; }
 constexpr LirIntrinsicKind intrinsicKind(const LirNode& node) {

@@ -497,6 +497,12 @@ std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
   return isAscii ? bytes : std::string_view{};
 }
 
+int appendedLetter(const LirOptimizer& optimizer, Id<LirNode> call) {
+  if (!isTextAppend(optimizer, call)) return -1;
+  std::string_view text = appendedText(optimizer, call);
+  return text.size() == 1 ? text[0] : -1;
+}
+
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
   SplitAddress result{address, 0};
   for (int i = 0; i < maximumAdditions; i++) {

@@ -80,6 +80,9 @@ bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call);
 /// The short text that the call appends, all ASCII; empty when it is none.
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call);
 
+/// The ASCII letter that the call appends as a text of its own; -1 for others.
+int appendedLetter(const LirOptimizer& optimizer, Id<LirNode> call);
+
 /// Takes constants off an address, also where it was computed as a number.
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address);
 

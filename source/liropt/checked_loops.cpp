@@ -15,6 +15,8 @@ constexpr size_t maximumBounds = 6;   // that hold at a place, of those nearest 
 constexpr int maximumLoops = 32;      // in a function: each of them reads it once
 constexpr int maximumDepth = 8;  // of the computation of a value that is the same in each round
 constexpr int64_t maximumGrowth = 64;
+/// In a loop: each load is held against them.
+constexpr size_t maximumWriters = 800;
 /// Factors and counters below this cannot overflow when they are multiplied.
 constexpr int64_t smallNumber = int64_t(1) << 31;
 /// Sums of two numbers below this cannot overflow.
@@ -575,6 +577,7 @@ bool findTests(CheckedLoop& loop) {
       if (isWriter(optimizer, id)) loop.writers.push_back(id);
     }
   }
+  if (loop.writers.size() > maximumWriters) return false;
   for (int position : loop.natural.blocks) {
     // As long as nothing but these tests can end the first round, what it always loads can be
     // loaded before.

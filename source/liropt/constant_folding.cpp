@@ -325,6 +325,25 @@ bool foldFlooredQuotient(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// Whether the value is a letter of a text constant that is all ASCII.
+bool isLetterOfConstant(const FoldState& state, Id<LirNode> value) {
+  constexpr size_t maximumLetters = 256;
+  const LirNode* letter = &state.at(value);
+  while (letter->kind == LirOpKind::Truncate || letter->kind == LirOpKind::ZeroExtend) {
+    letter = &state.at(state.resolved(letter->a));
+  }
+  if (letter->kind != LirOpKind::Load || letter->type != LirValueType::Int8) return false;
+  const LirNode& place = state.at(state.resolved(letter->a));
+  if (place.kind != LirOpKind::Add && place.kind != LirOpKind::Offset) return false;
+  const LirNode& data = state.at(state.resolved(place.a));
+  if (data.kind != LirOpKind::Load) return false;
+  SplitAddress word = splitAddress(state.optimizer, state.resolved(data.a));
+  const Text* text = findKnownText(state.optimizer, word.base);
+  return text != nullptr && word.offset == TextObject::data &&
+         text->view().size() <= maximumLetters &&
+         std::ranges::all_of(text->view(), [](char c) { return uint8_t(c) < 0x80; });
+}
+
 bool foldIntCompare(FoldState& state, Id<LirNode> id) {
   LirOptimizer& optimizer = state.optimizer;
   LirNode& node = nodeAt(optimizer, id);
@@ -364,7 +383,16 @@ bool foldIntCompare(FoldState& state, Id<LirNode> id) {
     makeNodeConstant(state, id, code == LirCompareCode::SignedGreaterOrEqual);
     return true;
   }
+  if (code == LirCompareCode::UnsignedLess && value == 0x80 && isLetterOfConstant(state, node.a)) {
+    makeNodeConstant(state, id, 1);
+    return true;
+  }
   if (!isEquality) return false;
+  // Constants begin with more references than are ever let go.
+  if (value == 1 && a.kind == LirOpKind::Load && findKnownText(optimizer, state.resolved(a.a))) {
+    makeNodeConstant(state, id, code == LirCompareCode::NotEqual);
+    return true;
+  }
   if (isZeroB) {
     Id<LirNode> remainder = matchFlooredRemainder(state, node.a);
     if (remainder) node.a = remainder;

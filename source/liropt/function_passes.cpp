@@ -247,6 +247,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
+  changed |= runPass(optimizer, "addLowestBits", addLowestBits, simplify);
   if (runPass(optimizer, "leadToKnownStates", leadToKnownStates, simplify)) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);

@@ -28,6 +28,7 @@ struct CallPlace {
   bool inLoop = false;
   bool isDoomed = false;  // every path from here ends in a failure
   int calls = 1;          // that the function makes of the same callee
+  int allCalls = 0;       // that it makes of any, but for those in copies
   bool isPair = false;    // this call and another one, perhaps in a loop, are all of the callee
 };
 
@@ -77,21 +78,21 @@ bool isOwn(const LirOptimizer& optimizer, Id<LirFunction> id) {
   return !function.text.empty() || function.linkName == programEntryName;
 }
 
-/// Whether loops of the function may do little else than what one call in them does.
-bool makesFewCalls(const LirOptimizer& optimizer, int maximumCalls) {
+int countCalls(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  return int(std::ranges::count_if(
+      optimizer.module.blocks[block].nodes,
+      [&](Id<LirNode> node) { return isCall(nodeAt(optimizer, node).kind); }));
+}
+
+int countCalls(const LirOptimizer& optimizer) {
   int calls = 0;
-  for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    for (Id<LirNode> node : optimizer.module.blocks[block].nodes) {
-      calls += isCall(nodeAt(optimizer, node).kind);
-      if (calls > maximumCalls) return false;
-    }
-  }
-  return true;
+  for (Id<LirBlock> block : currentBlocks(optimizer)) calls += countCalls(optimizer, block);
+  return calls;
 }
 
 /// Whether a copy leaves nothing behind: no other call, no address, no other unit, no copies of the
-/// caller.
-bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, bool inLoop) {
+/// caller. Loops of a function that makes few calls may do little else than what this one does.
+bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   if (optimizer.function == optimizer.known.stringAt || facts.callSites != 1 ||
       facts.addressTaken || facts.cost > maximumSingleSiteCost ||
@@ -100,7 +101,7 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, bool inLoo
   }
   return facts.cost <= maximumForeignCost || !isOwn(optimizer, optimizer.function) ||
          isOwn(optimizer, callee) ||
-         (inLoop && makesFewCalls(optimizer, maximumCallsBesideForeign));
+         (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
@@ -110,17 +111,17 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   int64_t mostHere = place.isDoomed                                          ? maximumDoomedCost
                      : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
                                                                              : INT64_MAX;
-  if (facts.cost > mostHere && !isOnlyUse(optimizer, callee, place.inLoop)) return false;
+  if (facts.cost > mostHere && !isOnlyUse(optimizer, callee, place)) return false;
   if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
   if (callee == optimizer.known.stringAppendChar && place.inLoop &&
-      makesFewCalls(optimizer, maximumCallsBesideAppend)) {
+      place.allCalls <= maximumCallsBesideAppend) {
     return false;  // see `shortenAppends`
   }
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;
   }
-  if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee, place.inLoop)) {
+  if (facts.isLeaf && facts.mayFail && !isOnlyUse(optimizer, callee, place)) {
     // There are many of these: whatever reads an element of a list. Whoever looks around a place
     // asks for each neighbour, and the copies have much in common.
     constexpr int fewestNeighbours = 4;
@@ -138,7 +139,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   // A parser asks for the part in front of a loop over signs, and for those behind them.
   if (place.isPair && facts.cost <= maximumPairCost && !isInTailPosition(optimizer, place))
     return true;
-  return isOnlyUse(optimizer, callee, place.inLoop) && !isInTailPosition(optimizer, place);
+  return isOnlyUse(optimizer, callee, place) && !isInTailPosition(optimizer, place);
 }
 
 /// Whether the function begins with a cheap test that lets it return at once.
@@ -554,9 +555,13 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
   std::vector<Id<LirBlock>> blocks;
   AddedParts parts;
   InlinedCalls result;
+  int allCalls = countCalls(optimizer);
   for (size_t position = 0; position < inLoop.size(); position++) {
-    CallPlace place{optimizer.graph.blocks[position], 0, position == 0, inLoop[position] != 0,
-                    doomed[position] != 0};
+    CallPlace place{.block = optimizer.graph.blocks[position],
+                    .isFirstBlock = position == 0,
+                    .inLoop = inLoop[position] != 0,
+                    .isDoomed = doomed[position] != 0,
+                    .allCalls = allCalls};
     std::vector<Decision> inlined;
     std::vector<Decision> guarded;
     const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, place.block);
@@ -577,11 +582,12 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       if (shouldInline(optimizer, callee, place)) {
         inlined.push_back({call, callee});
         result.movedOthers |= place.inLoop && !place.isDoomed && !optimizer.facts[callee].isLeaf &&
-                              isOnlyUse(optimizer, callee, place.inLoop);
+                              isOnlyUse(optimizer, callee, place);
       } else if (place.inLoop && !place.isDoomed && hasEarlyReturnGuard(optimizer, callee)) {
         guarded.push_back({call, callee});
       }
     }
+    allCalls -= countCalls(optimizer, place.block);
     // From the last to the first, so that the earlier calls stay in the block.
     if (inlined.empty()) {
       std::for_each(guarded.rbegin(), guarded.rend(), [&](const Decision& decision) {
@@ -592,6 +598,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       inlineCall(optimizer, place.block, decision.call, decision.callee,
                  optimizer.module.functions[decision.callee].blocks, parts);
     });
+    allCalls += countCalls(optimizer, place.block);
     blocks.push_back(place.block);
     blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
     parts.blocks.clear();
@@ -660,8 +667,10 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
 
 bool inlineSingleAppend(LirOptimizer& optimizer) {
   Id<LirFunction> append = optimizer.known.stringAppendChar;
-  if (!append || optimizer.facts[append].cost < 0 || !isOnlyUse(optimizer, append, true))
+  if (!append || optimizer.facts[append].cost < 0) return false;
+  if (!isOnlyUse(optimizer, append, {.inLoop = true, .allCalls = countCalls(optimizer)})) {
     return false;
+  }
   buildBlockGraph(optimizer);
   std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   std::vector<Id<LirBlock>> blocks;

@@ -5,17 +5,31 @@
 // All ways through a choice may push to the same list, as in
 //   if isAlive: row.push(1)
 //   else: row.push(0)
-// One push behind them is shorter, and lets a loop ask once for all the room that it needs.
+// or append a letter to the same text. One push behind them is shorter, lets a loop ask once for
+// all the room that it needs, and leaves a choice between two values that needs no jump.
 namespace rung {
 namespace {
 
-/// The push with which the block leads on; none when it ends otherwise.
-Id<LirNode> lastPush(const LirOptimizer& optimizer, Id<LirBlock> block) {
+/// A call at the end of a way that adds one value to something.
+struct LastPush {
+  Id<LirNode> call{};
+  Id<LirFunction> function{};  // that does the same for any value
+  Id<LirNode> target{};
+  int letter = -1;  // when the call appends it as a text
+};
+
+/// The push with which the block leads on; without a call when it ends otherwise.
+LastPush lastPush(const LirOptimizer& optimizer, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   if (!terminatorOf(optimizer, block, LirOpKind::Branch) || nodes.size() < 2) return {};
   Id<LirNode> call = nodes.end()[-2];
-  bool isPush = pushedBytes(optimizer, call) > 0 && !hasValue(nodeAt(optimizer, call));
-  return isPush ? call : Id<LirNode>{};
+  const KnownFunctions& known = optimizer.known;
+  int letter = known.stringAppendChar ? appendedLetter(optimizer, call) : -1;
+  bool isPush = letter >= 0 || appendsCharacter(optimizer, call) ||
+                (pushedBytes(optimizer, call) > 0 && !hasValue(nodeAt(optimizer, call)));
+  if (!isPush) return {};
+  return {call, letter >= 0 ? known.stringAppendChar : calleeFunction(optimizer, call),
+          resolveValue(optimizer, argumentOf(optimizer, call, 0)), letter};
 }
 
 /// `tree`: computed when it is first needed. The edges stay.
@@ -23,21 +37,14 @@ bool joinPushes(LirOptimizer& optimizer, int position, std::optional<DominatorTr
   LowIrModule& module = optimizer.module;
   const BlockGraph& graph = optimizer.graph;
   std::vector<Id<LirBlock>> sources;
-  std::vector<Id<LirNode>> values;
-  Id<LirNode> push;
+  std::vector<LastPush> pushes;
   for (int source : graph.predecessors[size_t(position)]) {
-    Id<LirNode> call = lastPush(optimizer, graph.blocks[size_t(source)]);
-    if (!call) return false;
-    auto operand = [&](Id<LirNode> node, int64_t index) {
-      return resolveValue(optimizer, lirOperand(module, nodeAt(optimizer, node), index));
-    };
-    if (push && (nodeAt(optimizer, call).symbol != nodeAt(optimizer, push).symbol ||
-                 operand(call, 0) != operand(push, 0))) {
+    sources.push_back(graph.blocks[size_t(source)]);
+    pushes.push_back(lastPush(optimizer, sources.back()));
+    const LastPush& push = pushes.back();
+    if (!push.call || push.function != pushes[0].function || push.target != pushes[0].target) {
       return false;
     }
-    push = call;
-    sources.push_back(graph.blocks[size_t(source)]);
-    values.push_back(operand(call, 1));
   }
   if (sources.size() < 2) return false;
   if (!tree) tree = computeDominators(optimizer);
@@ -46,9 +53,17 @@ bool joinPushes(LirOptimizer& optimizer, int position, std::optional<DominatorTr
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, source);
     nodes.erase(nodes.end() - 2);
   }
+  std::vector<Id<LirNode>> values;
+  for (const LastPush& push : pushes) {
+    values.push_back(push.letter < 0
+                         ? resolveValue(optimizer, argumentOf(optimizer, push.call, 1))
+                         : makeIntConstant(optimizer, LirValueType::Int32, push.letter));
+  }
   Id<LirBlock> join = graph.blocks[size_t(position)];
   Id<LirNode> value = lirAppendNode(module, LirOpKind::Phi, nodeAt(optimizer, values[0]).type);
   setPhiIncoming(optimizer, value, sources, values);
+  Id<LirNode> push = pushes.back().call;
+  nodeAt(optimizer, push).symbol = module.functions[pushes.back().function].symbol;
   lirOperands(module, nodeAt(optimizer, push))[1] = value;
   insertPhi(optimizer, join, value);
   std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, join);
@@ -66,6 +81,7 @@ bool joinPushesOfArms(LirOptimizer& optimizer) {
   for (int block = 0; block < optimizer.graph.size(); block++) {
     changed |= joinPushes(optimizer, block, tree);
   }
+  placeNewConstants(optimizer);
   return changed;
 }
 

@@ -2,7 +2,7 @@
 #include <utility>
 
 #include "lir/runtime_layout.h"
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 
 // Letters that a loop adds to a text wait in a buffer.
 //
@@ -18,7 +18,8 @@ namespace {
 using enum LirValueType;
 
 constexpr int64_t bufferSize = 64;
-constexpr size_t maximumUses = 12;  // of a text in a loop that appends to it
+constexpr size_t maximumUses = 12;     // of a text in a loop that appends to it
+constexpr size_t maximumLetters = 32;  // that wait in one buffer: each takes code of its own
 
 struct PlacedNode {
   int block = -1;  // its position
@@ -79,14 +80,6 @@ bool makesNumberText(const LirOptimizer& optimizer, Id<LirNode> node) {
          calls(optimizer, node, optimizer.known.stringFromUint);
 }
 
-/// The text that the call appends when it is one ASCII letter; null for others.
-const Text* appendedLetter(const LirOptimizer& optimizer, Id<LirNode> call) {
-  if (!calls(optimizer, call, optimizer.known.stringAppend)) return nullptr;
-  const Text* text = findShortText(optimizer, argumentAt(optimizer, call, 1));
-  bool isLetter = text != nullptr && text->view().size() == 1 && uint8_t(text->view()[0]) < 0x80;
-  return isLetter ? text : nullptr;
-}
-
 /// Finds the calls around one that puts the text of a number in front. Constants may stand between.
 bool findNumber(const LirOptimizer& optimizer, std::span<const Id<LirNode>> nodes, size_t at,
                 AddedLetter& letter) {
@@ -113,7 +106,7 @@ AddedLetter letterAt(const LirOptimizer& optimizer, int block, size_t at) {
   }
   AddedLetter letter{.call = {block, call}};
   if (known.stringPutBehind && (calls(optimizer, call, known.stringAppendChar) ||
-                                appendedLetter(optimizer, call) != nullptr)) {
+                                appendedLetter(optimizer, call) >= 0)) {
     return letter;
   }
   letter.isFront = true;
@@ -293,7 +286,7 @@ Gathering findGathering(const LetterSearch& search) {
     if (text.isShared) continue;
     bool isFront = text.letters[0].isFront;
     Gathering found = isFront ? gatherInFront(search, text) : gatherAtEnd(search, text);
-    if (found.letters.empty()) continue;
+    if (found.letters.empty() || found.letters.size() > maximumLetters) continue;
     found.variable = variable;
     std::ranges::copy_if(
         text.lengths, std::back_inserter(found.lengths),
@@ -417,7 +410,7 @@ Id<LirNode> writeCode(LetterWriter& writer, const AddedLetter& letter, Id<LirBlo
     return writer.add(digit, writer.number('0'));
   }
   Id<LirNode> call = letter.call.node;
-  if (const Text* text = appendedLetter(optimizer, call)) return writer.number(text->view()[0]);
+  if (int code = appendedLetter(optimizer, call); code >= 0) return writer.number(code);
   Id<LirNode> character = argumentAt(optimizer, call, letter.isFront ? 2 : 1);
   requireBelow(character, lirIntConst(module, Int32, 0x80));
   return character;

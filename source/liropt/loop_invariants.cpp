@@ -7,8 +7,7 @@ namespace {
 
 constexpr int maximumDominators = 64;
 constexpr size_t maximumExits = 64;
-constexpr size_t maximumWriters =
-    800;  // of a loop that pushes to lists: each load is held against them
+constexpr int64_t maximumCompares = 4'000'000;  // of loads with what writes in their loops
 
 /// A block made in front of a loop, and the block from which control comes there.
 struct Preheader {
@@ -22,6 +21,7 @@ struct HoistState {
   std::vector<uint8_t> doomed;  // blocks from which the program ends
   int32_t firstMark = 0;        // the mark of a node is this and the position of its block
   std::vector<Preheader> preheaders{};
+  int64_t comparesLeft = maximumCompares;
 
   int positionOf(Id<LirNode> node) const {
     int32_t mark = optimizer.mark[node];
@@ -92,12 +92,9 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
     current.blocks.push_back(position);
   }
   findLoopEnds(state, loop, current);
-  bool pushes = false;
   for (int block : current.blocks) {
     for (Id<LirNode> node : optimizer.module.blocks[state.blockAt(block)].nodes) {
-      bool isPush = changesOnlyList(optimizer, node);
-      pushes |= isPush;
-      if (isPush || nodeAt(optimizer, node).kind == LirOpKind::Store ||
+      if (changesOnlyList(optimizer, node) || nodeAt(optimizer, node).kind == LirOpKind::Store ||
           fillsOwnSlot(optimizer, node) || clearsOwnSlot(optimizer, node) ||
           appendsToOwnText(optimizer, node)) {
         current.writers.push_back(node);
@@ -108,7 +105,6 @@ CurrentLoop scanLoop(HoistState& state, const NaturalLoop& loop, int preheader) 
       if (writes.types != 0) current.writers.push_back(node);
     }
   }
-  current.writesAnything |= pushes && current.writers.size() > maximumWriters;
   return current;
 }
 
@@ -196,7 +192,7 @@ bool areApart(const HoistState& state, Id<LirNode> a, Id<LirNode> b) {
   return isNew(a, b) || isNew(b, a);
 }
 
-bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
+bool canMoveLoad(HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirOptimizer& optimizer = state.optimizer;
   const LirNode& load = nodeAt(optimizer, id);
   if (loop.writesAnything || isInLoop(state, loop, load.a)) return false;
@@ -206,6 +202,7 @@ bool canMoveLoad(const HoistState& state, const CurrentLoop& loop, int block, Id
     return false;
   }
   return std::none_of(loop.writers.begin(), loop.writers.end(), [&](Id<LirNode> writer) {
+    if (state.comparesLeft-- <= 0) return true;
     const LirNode& node = nodeAt(optimizer, writer);
     if (appendsToOwnText(optimizer, writer)) {
       return !canReadBeforeAppend(optimizer, writer, access);
@@ -247,7 +244,7 @@ Move moveOfDivision(const HoistState& state, const CurrentLoop& loop, int block,
   return Move::WithGuard;
 }
 
-Move moveOf(const HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
+Move moveOf(HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirNode& node = nodeAt(state.optimizer, id);
   if (node.kind == LirOpKind::Load) {
     return canMoveLoad(state, loop, block, id) ? Move::Yes : Move::No;

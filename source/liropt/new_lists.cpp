@@ -12,11 +12,15 @@ using enum LirValueType;
 
 constexpr size_t fewestPushes = 3;
 constexpr int64_t smallestCapacity = 4;  // what the first push alone would ask for
+constexpr size_t maximumWaiting = 64;    // elements that are kept until they are stored together
+constexpr size_t maximumLists = 256;  // in a block: for tables of more rows, calls take less room
 
 /// A list that nobody has seen but the pushes to it.
 struct NewList {
   Id<LirNode> list{};
   std::vector<Id<LirNode>> pushes{};
+  size_t passed = 0;  // pushes whose elements are there
+  size_t stored = 0;
 };
 
 /// Whether a call may stand between the pushes: if the program or the task ended there, nobody
@@ -60,26 +64,29 @@ struct Request {
   Id<LirNode> isNeeded{};
 };
 
-/// Appends to the current block what gives the list all its elements.
-Request writeElements(LirOptimizer& optimizer, const NewList& list) {
+/// Appends to the current block what makes room for all elements.
+Request askForRoom(LirOptimizer& optimizer, const NewList& list) {
   LowIrModule& module = optimizer.module;
-  auto number = [&module](int64_t value) { return lirIntConst(module, Int64, value); };
-  auto wordAt = [&](int64_t offset) { return lirAddOffset(module, list.list, offset); };
   auto count = int64_t(list.pushes.size());
-  Id<LirNode> capacity = number(std::max(count, smallestCapacity));
-  Request request;
-  request.isNeeded =
-      lirIntCompare(module, LirCompareCode::SignedLess,
-                    lirRawLoad(module, Int64, wordAt(ListObject::capacity)), capacity);
-  request.call = lirCallFunction(module, optimizer.known.listReserve, {list.list, capacity});
-  Id<LirNode> data = lirRawLoad(module, Pointer, wordAt(ListObject::data));
-  for (int64_t i = 0; i < count; i++) {
-    Id<LirNode> push = list.pushes[size_t(i)];
-    int size = pushedBytes(optimizer, push);
-    storePushed(optimizer, push, lirAddOffset(module, data, i * size));
+  Id<LirNode> wanted = lirIntConst(module, Int64, std::max(count, smallestCapacity));
+  Id<LirNode> capacity =
+      lirRawLoad(module, Int64, lirAddOffset(module, list.list, ListObject::capacity));
+  Id<LirNode> isNeeded = lirIntCompare(module, LirCompareCode::SignedLess, capacity, wanted);
+  return {lirCallFunction(module, optimizer.known.listReserve, {list.list, wanted}), isNeeded};
+}
+
+/// Appends to the current block what stores the elements that wait.
+void storeWaiting(LirOptimizer& optimizer, NewList& list) {
+  LowIrModule& module = optimizer.module;
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, list.list, ListObject::data));
+  for (; list.stored < list.passed; list.stored++) {
+    Id<LirNode> push = list.pushes[list.stored];
+    int64_t bytes = int64_t(list.stored) * pushedBytes(optimizer, push);
+    storePushed(optimizer, push, lirAddOffset(module, data, bytes));
   }
-  lirHeaderStore(module, Int64, number(count), wordAt(ListObject::count));
-  return request;
+  if (list.stored < list.pushes.size()) return;
+  lirHeaderStore(module, Int64, lirIntConst(module, Int64, int64_t(list.stored)),
+                 lirAddOffset(module, list.list, ListObject::count));
 }
 
 /// Leads past the calls of the block that are not needed. The last one comes first.
@@ -104,20 +111,24 @@ bool fillNewLists(LirOptimizer& optimizer) {
   bool changed = false;
   for (Id<LirBlock> block : std::vector(currentBlocks(optimizer))) {
     std::vector<NewList> lists = findNewLists(optimizer, block);
-    if (lists.empty()) continue;
-    Map<Id<LirNode>, const NewList*> listOf;
-    for (const NewList& list : lists) {
+    if (lists.empty() || lists.size() > maximumLists) continue;
+    Map<Id<LirNode>, NewList*> listOf;
+    for (NewList& list : lists) {
       for (Id<LirNode> push : list.pushes) listOf.add(push, &list);
     }
     module.currentBlock = block;
     std::vector<Request> requests;
     for (Id<LirNode> node : std::exchange(nodesOf(optimizer, block), {})) {
-      const NewList* list = listOf.valueOr(node, nullptr);
+      NewList* list = listOf.valueOr(node, nullptr);
       if (list == nullptr) {
         nodesOf(optimizer, block).push_back(node);
-      } else if (node == list->pushes.back()) {
-        requests.push_back(writeElements(optimizer, *list));
+        continue;
       }
+      list->passed++;
+      bool isLast = list->passed == list->pushes.size();
+      if (!isLast && list->passed - list->stored < maximumWaiting) continue;
+      if (list->stored == 0) requests.push_back(askForRoom(optimizer, *list));
+      storeWaiting(optimizer, *list);
     }
     growNodeTables(optimizer);
     branchPastRequests(optimizer, block, requests);

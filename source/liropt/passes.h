@@ -126,8 +126,18 @@ struct MemoryAccess {
   bool operator==(const MemoryAccess&) const = default;
 };
 MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node);
-/// Whether this is a load of a word so far behind the start of an object, in its header.
-bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word);
+/// The object whose header word, so far behind its start, this loads; none for other nodes.
+Id<LirNode> headerOwner(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word);
+inline bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+  return bool(headerOwner(optimizer, load, word));
+}
+/// An address in the buffer of a list: `distance` and `offset` bytes behind its first element.
+struct BufferPlace {
+  Id<LirNode> data{};      // the load of that element's address; none for other addresses
+  Id<LirNode> distance{};  // none: 0
+  int64_t offset = 0;
+};
+BufferPlace placeInBuffer(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Whether the memory can be read wherever the function knows its address.
 bool isAlwaysReadable(const LirOptimizer& optimizer, const MemoryAccess& access);
 /// Whether the block, or one that always comes before it, reads or writes as far behind the same
@@ -177,6 +187,8 @@ bool selectSteadyValues(LirOptimizer& optimizer);
 /// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
 /// it. Leaves blocks that nothing reaches.
 bool selectTruths(LirOptimizer& optimizer);
+/// Adds the lowest bit of a number where it chooses between numbers that follow each other.
+bool addLowestBits(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
@@ -235,6 +247,8 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 /// The divisor when the value is a remainder that is rounded down and never negative for a positive
 /// one; none for others.
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
+/// The same for a quotient with all that takes care of its signs.
+Id<LirNode> divisorOfQuotient(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Where a list is only read at several constant indexes, lets the test of the highest one take the
 /// place of all.
 bool testHighestIndexFirst(LirOptimizer& optimizer);

@@ -425,6 +425,13 @@ Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value)
   return matches ? division.b : Id<LirNode>{};
 }
 
+Id<LirNode> divisorOfQuotient(const LirOptimizer& optimizer, Id<LirNode> value) {
+  if (nodeAt(optimizer, value).kind != LirOpKind::Select) return {};
+  Division division = divisionBehind(optimizer, value);
+  bool matches = division.a && !isRemainder(nodeAt(optimizer, division.machine[0]).kind);
+  return matches ? division.b : Id<LirNode>{};
+}
+
 bool branchToPlainDivisions(LirOptimizer& optimizer) {
   DivisionState state{optimizer};
   optimizer.functionNodes.moveTo(optimizer.module, optimizer.function);

@@ -41,26 +41,20 @@ struct RowLoop {
   std::optional<LoopRange> innerRange{};
 };
 
-/// Where the address of a row is read: so many bytes behind that of all rows.
-struct RowPlace {
-  Id<LirNode> rows{};      // the load of the address of the rows; none for other loads
-  Id<LirNode> distance{};  // none for the first row
-};
-
-RowPlace placeOf(const LirOptimizer& optimizer, Id<LirNode> row) {
+/// Where the address of a row is read; without data for other loads.
+BufferPlace placeOf(const LirOptimizer& optimizer, Id<LirNode> row) {
   const LirNode& load = nodeAt(optimizer, row);
   if (load.kind != LirOpKind::Load || load.type != LirValueType::Pointer || isMarked(load))
     return {};
-  if (readsHeader(optimizer, load.a, ListObject::data)) return {load.a};
-  const LirNode& address = nodeAt(optimizer, load.a);
-  if (address.kind != LirOpKind::Offset || !readsHeader(optimizer, address.a, ListObject::data))
-    return {};
-  const LirNode& distance = nodeAt(optimizer, address.b);
-  bool isWhole =
-      distance.kind == LirOpKind::IntConstant
-          ? uint64_t(distance.immediate) < maximumRows * 8 && distance.immediate % 8 == 0
-          : distance.kind == LirOpKind::ShiftLeft && isConstant(optimizer, distance.b, 3);
-  return isWhole ? RowPlace{address.a, address.b} : RowPlace{};
+  BufferPlace place = placeInBuffer(optimizer, load.a);
+  if (!place.distance) {
+    bool isRow = uint64_t(place.offset) < maximumRows * 8 && place.offset % 8 == 0;
+    return isRow ? place : BufferPlace{};
+  }
+  const LirNode& distance = nodeAt(optimizer, place.distance);
+  bool isRow = place.offset == 0 && distance.kind == LirOpKind::ShiftLeft &&
+               isConstant(optimizer, distance.b, 3);
+  return isRow ? place : BufferPlace{};
 }
 
 /// The rows that the loop reads, when some of them change from round to round. Others are still in
@@ -70,9 +64,9 @@ std::vector<RowReads> findRows(LirOptimizer& optimizer, const NaturalLoop& inner
   markNodes(optimizer, inner);
   for (int position : inner.blocks) {
     for (Id<LirNode> node : nodesAt(optimizer, position)) {
-      RowPlace place = placeOf(optimizer, node);
+      BufferPlace place = placeOf(optimizer, node);
       bool changes = place.distance && optimizer.mark[place.distance] == optimizer.lastMark;
-      if (changes || (place.rows && found.size() < maximumSteadyRows)) {
+      if (changes || (place.data && found.size() < maximumSteadyRows)) {
         found.push_back({.row = node, .changes = changes});
       }
     }
@@ -155,9 +149,9 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const FunctionLoops&
   findReads(optimizer, reads);
   auto changing = std::ranges::find_if(reads, &RowReads::changes);
   if (changing == reads.end()) return {};
-  Id<LirNode> rows = placeOf(optimizer, changing->row).rows;
+  Id<LirNode> rows = placeOf(optimizer, changing->row).data;
   std::erase_if(reads,
-                [&](const RowReads& row) { return placeOf(optimizer, row.row).rows != rows; });
+                [&](const RowReads& row) { return placeOf(optimizer, row.row).data != rows; });
   std::vector<uint8_t> doomed = findDoomedBlocks(optimizer);
   int found = -1;
   for (int loop = innermost; loop >= 0; loop = all.nest.parent[size_t(loop)]) {
@@ -279,8 +273,8 @@ void splitLoop(RowLoop& loop) {
     if (row.lengths) optimizer.replacement[*copies.values.find(row.lengths)] = length;
     // The load of the row now gives the address of its elements.
     Id<LirNode> load = *copies.values.find(row.row);
-    Id<LirNode> distance = placeOf(optimizer, load).distance;
-    if (!distance) distance = writer.number(0);
+    BufferPlace rowPlace = placeOf(optimizer, load);
+    Id<LirNode> distance = rowPlace.distance ? rowPlace.distance : writer.number(rowPlace.offset);
     Id<LirNode> place =
         lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
     growNodeTables(optimizer);

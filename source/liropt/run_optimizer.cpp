@@ -27,6 +27,15 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
 };
 
+/// Functions of the library that change the entries of a map, and nothing else. Some give back the
+/// place of one.
+constexpr RuntimeFunction mapChanges[] = {
+    RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, RuntimeFunction::MapPlaceWord,
+    RuntimeFunction::MapPlaceText, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText,
+    RuntimeFunction::MapAddWord,   RuntimeFunction::MapAddText,   RuntimeFunction::MapRemoveWord,
+    RuntimeFunction::MapTakeOut,
+};
+
 void findLibraryFunctions(LirOptimizer& optimizer) {
   auto find = [&](RuntimeFunction function) {
     return findLibraryFunction(optimizer.module, function);
@@ -46,6 +55,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   for (RuntimeFunction function : pureFunctions) {
     if (Id<LirFunction> found = find(function)) optimizer.facts[found].isPure = true;
+  }
+  for (RuntimeFunction function : mapChanges) {
+    if (Id<LirFunction> found = find(function)) optimizer.facts[found].changesMap = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
@@ -265,7 +277,8 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     const KnownFunctions& known = optimizer.known;
     removeUnreachableFunctions(
         optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
-                    objectTake, known.stringPutInFront, optimizer.known.stringPutBehind});
+                    objectTake, known.stringPutInFront, known.stringPutBehind,
+                    known.stringAppendChar});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);

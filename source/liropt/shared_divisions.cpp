@@ -21,26 +21,27 @@ DivisionKey keyOf(const LirNode& division) {
   return {division.a, division.b, isSignedDivision(division.kind)};
 }
 
-/// Whether the node selects what the quotient is when the divisor is -1, by which no machine
-/// divides.
-bool correctsQuotient(const LirOptimizer& optimizer, const LirNode& select) {
-  if (select.kind != LirOpKind::Select || select.type != LirValueType::Int64) return false;
-  const LirNode& quotient = nodeAt(optimizer, select.c);
-  if (quotient.kind != LirOpKind::SignedDivide) return false;
-  const LirNode& test = nodeAt(optimizer, select.a);
-  const LirNode& turned = nodeAt(optimizer, select.b);
-  const LirNode& divisor = nodeAt(optimizer, quotient.b);
-  return test.kind == LirOpKind::IntCompare && compareCode(test) == LirCompareCode::Equal &&
-         isConstant(optimizer, test.b, -1) && turned.kind == LirOpKind::Subtract &&
-         isConstant(optimizer, turned.a, 0) && turned.b == quotient.a &&
-         divisor.kind == LirOpKind::Select && divisor.a == select.a && divisor.c == test.a;
-}
-
 /// Remainders by these need no division.
 bool isPowerOfTwo(const LirOptimizer& optimizer, Id<LirNode> divisor) {
   if (!isIntConstant(optimizer, divisor)) return false;
   int64_t value = signedConstant(optimizer, divisor);
   return std::has_single_bit(value < 0 ? -uint64_t(value) : uint64_t(value));
+}
+
+/// Puts a quotient and what corrects it beside the remainder: there both can take a short way where
+/// neither number is negative.
+std::vector<Id<LirNode>> writeBoth(LirOptimizer& optimizer, Id<LirNode> quotient,
+                                   Id<LirNode> remainder, Id<LirNode> correction) {
+  std::vector<Id<LirNode>> nodes{quotient, remainder};
+  NodeWriter writer{optimizer, &nodes};
+  Id<LirNode> dividend = nodeAt(optimizer, quotient).a;
+  Id<LirNode> divisor = divisorOfQuotient(optimizer, correction);
+  Id<LirNode> turned = writer.compute(LirOpKind::Subtract, writer.number(0), dividend);
+  Id<LirNode> result =
+      writer.select(LirCompareCode::Equal, divisor, writer.number(-1), turned, quotient);
+  growNodeTables(optimizer);
+  optimizer.replacement[correction] = result;
+  return nodes;
 }
 
 }  // namespace
@@ -55,7 +56,7 @@ bool shareDivisions(LirOptimizer& optimizer) {
     const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     for (size_t i = 0; i < nodes.size(); i++) {
       const LirNode& node = nodeAt(optimizer, nodes[i]);
-      if (correctsQuotient(optimizer, node)) corrections[node.c] = nodes[i];
+      if (divisorOfQuotient(optimizer, nodes[i])) corrections[node.c] = nodes[i];
       if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;
       (isRemainder(node.kind) ? remainders : quotients[keyOf(node)])
           .push_back({nodes[i], block, i});
@@ -91,19 +92,9 @@ bool shareDivisions(LirOptimizer& optimizer) {
       optimizer.replacement[quotient.node] = earlier;
       const Id<LirNode>* correction = corrections.find(quotient.node);
       if (correction != nullptr && quotient.block != remainder.block) {
-        // Side by side, both can take a short way where neither number is negative.
         nodeAt(optimizer, earlier).code = isNeverNegative;
-        nodes = {earlier, remainder.node};
-        NodeWriter writer{optimizer, &nodes};
-        const LirNode division = nodeAt(optimizer, earlier);
-        Id<LirNode> turned = writer.compute(LirOpKind::Subtract, writer.number(0), division.a);
-        Id<LirNode> divisor = nodeAt(optimizer, division.b).c;
-        Id<LirNode> result =
-            writer.select(LirCompareCode::Equal, divisor, writer.number(-1), turned, earlier);
-        growNodeTables(optimizer);
-        optimizer.replacement[*correction] = result;
+        parts.add(remainder.node, writeBoth(optimizer, earlier, remainder.node, *correction));
         quotient = {earlier, remainder.block, remainder.index, true};
-        parts.add(remainder.node, std::move(nodes));
         continue;
       }
       quotient = {earlier, remainder.block, remainder.index, true};

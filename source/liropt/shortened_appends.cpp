@@ -94,9 +94,14 @@ Id<LirNode> textCapacity(Writer& writer, Id<LirNode> data) {
 void endText(Writer& writer, Id<LirNode> text, Id<LirNode> data, Id<LirNode> size,
              Id<LirNode> characters) {
   lirStore(writer.module, Int8, lirIntConst(writer.module, Int8, 0), writer.behind(data, size));
-  writer.setWord(text, TextObject::size, size);
-  writer.setWord(text, TextObject::count, characters);
-  writer.setWord(text, TextObject::hash, writer.number(0));
+  auto set = [&](int64_t offset, Id<LirNode> value) {
+    writer.setWord(text, offset, value);
+    nodeAt(writer.optimizer, nodesOf(writer.optimizer, writer.module.currentBlock).back())
+        .immediate = ownTextStore;
+  };
+  set(TextObject::size, size);
+  set(TextObject::count, characters);
+  set(TextObject::hash, writer.number(0));
 }
 
 /// A list that this function makes is never null. Other objects can be while the loop leaves them

@@ -48,14 +48,6 @@ struct TableLoop {
   bool holds(Id<LirNode> value) const { return optimizer.mark[value] == optimizer.lastMark; }
 };
 
-/// The object whose header word this loads; none for other values.
-Id<LirNode> objectOf(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
-  const LirNode& node = nodeAt(optimizer, load);
-  if (node.kind != LirOpKind::Load || !isMarked(node)) return {};
-  SplitAddress address = splitAddress(optimizer, node.a);
-  return address.offset == word ? address.base : Id<LirNode>{};
-}
-
 /// Reads "index * size".
 bool readDistance(const LirOptimizer& optimizer, Id<LirNode> distance, Id<LirNode>& index,
                   int64_t& size) {
@@ -74,18 +66,16 @@ bool readRowPlace(const LirOptimizer& optimizer, TableRead& read) {
   const LirNode& load = nodeAt(optimizer, read.row);
   if (load.kind != LirOpKind::Load || load.type != LirValueType::Pointer || isMarked(load))
     return false;
-  SplitAddress address = splitAddress(optimizer, load.a);
-  read.place.list = objectOf(optimizer, address.base, ListObject::data);
-  if (read.place.list) {  // a fixed row of a list that has nothing else in its elements
+  BufferPlace place = placeInBuffer(optimizer, load.a);
+  if (!place.data) return false;
+  read.place.list = headerOwner(optimizer, place.data, ListObject::data);
+  if (!place.distance) {  // a fixed row of a list that has nothing else in its elements
     read.place.size = 8;
-    read.fixedRow = address.offset / 8;
-    return address.offset >= 0 && address.offset % 8 == 0;
+    read.fixedRow = place.offset / 8;
+    return place.offset >= 0 && place.offset % 8 == 0;
   }
-  const LirNode& element = nodeAt(optimizer, address.base);
-  if (element.kind != LirOpKind::Offset) return false;
-  read.place.list = objectOf(optimizer, element.a, ListObject::data);
-  read.place.field = address.offset;
-  return read.place.list && readDistance(optimizer, element.b, read.rowIndex, read.place.size) &&
+  read.place.field = place.offset;
+  return readDistance(optimizer, place.distance, read.rowIndex, read.place.size) &&
          read.place.field >= 0 && read.place.field < read.place.size;
 }
 
@@ -93,19 +83,18 @@ std::optional<TableRead> matchRead(const LirOptimizer& optimizer, Id<LirNode> id
   const LirNode& load = nodeAt(optimizer, id);
   if (load.kind != LirOpKind::Load || load.type != LirValueType::Int64 || !isTyped(load)) return {};
   TableRead read{.element = id};
-  SplitAddress address = splitAddress(optimizer, load.a);
-  Id<LirNode> data = address.base;
-  read.fixedColumn = address.offset / 8;
-  const LirNode& place = nodeAt(optimizer, data);
-  if (place.kind == LirOpKind::Offset) {
+  BufferPlace place = placeInBuffer(optimizer, load.a);
+  if (!place.data || place.offset < 0 || place.offset % 8 != 0) return {};
+  read.row = headerOwner(optimizer, place.data, ListObject::data);
+  read.fixedColumn = place.offset / 8;
+  if (place.distance) {
     int64_t size = 0;
-    if (address.offset != 0 || !readDistance(optimizer, place.b, read.column, size) || size != 8)
+    if (place.offset != 0 || !readDistance(optimizer, place.distance, read.column, size) ||
+        size != 8) {
       return {};
-    data = place.a;
+    }
   }
-  read.row = objectOf(optimizer, data, ListObject::data);
-  bool isWhole = address.offset >= 0 && address.offset % 8 == 0;
-  return read.row && isWhole && readRowPlace(optimizer, read) ? std::optional(read) : std::nullopt;
+  return readRowPlace(optimizer, read) ? std::optional(read) : std::nullopt;
 }
 
 /// Whether the index of the row comes from an element that an earlier round has read.
@@ -129,7 +118,7 @@ Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int d
   constexpr int maximumDepth = 3;
   address = addressRoot(optimizer, address);
   const LirNode& node = nodeAt(optimizer, address);
-  if (node.kind != LirOpKind::Phi) return objectOf(optimizer, address, ListObject::data);
+  if (node.kind != LirOpKind::Phi) return headerOwner(optimizer, address, ListObject::data);
   if (depth == maximumDepth) return {};
   Id<LirNode> found;
   for (Id<LirNode> value : lirOperands(optimizer.module, node)) {
@@ -244,7 +233,7 @@ void readTable(TableLoop& loop, const BlockCopies& copies, const FlatTable& tabl
     NodeWriter writer{optimizer, &nodesOf(optimizer, copy)};
     for (Id<LirNode> id : old) {
       writer.nodes->push_back(id);
-      if (rows.contains(objectOf(optimizer, id, ListObject::count))) {
+      if (rows.contains(headerOwner(optimizer, id, ListObject::count))) {
         optimizer.replacement[id] = table.width;
       }
       const TableRead* const* found = readOf.find(id);

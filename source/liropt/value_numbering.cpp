@@ -276,6 +276,21 @@ bool mayBeElement(const LirOptimizer& optimizer, Id<LirNode> address) {
   }
 }
 
+bool changesOnlyMap(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee && optimizer.facts[callee].changesMap;
+}
+
+/// Whether a change of a map leaves what is loaded as it is: what lies in no map, and the headers
+/// of lists and texts.
+bool liesOutsideMaps(const LirOptimizer& optimizer, const MemoryAccess& load) {
+  const SplitAddress& from = load.address;
+  if (load.isTyped && isInBuffer(optimizer, from.base)) return true;
+  bool isHeader =
+      load.isMarked && from.offset != MapObject::count && from.offset != MapObject::shift;
+  return (load.isTyped || isHeader) && !mayBeElement(optimizer, from.base);
+}
+
 }  // namespace
 
 uint64_t operationHash(const LirNode& node) {
@@ -339,10 +354,19 @@ MemoryAccess accessOf(const LirOptimizer& optimizer, const LirNode& node) {
           .isAppend = isStore && isAppend(node)};
 }
 
-bool readsHeader(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
+Id<LirNode> headerOwner(const LirOptimizer& optimizer, Id<LirNode> load, int64_t word) {
   const LirNode& node = nodeAt(optimizer, load);
-  return node.kind == LirOpKind::Load && isMarked(node) &&
-         splitAddress(optimizer, node.a).offset == word;
+  if (node.kind != LirOpKind::Load || !isMarked(node)) return {};
+  SplitAddress address = splitAddress(optimizer, node.a);
+  return address.offset == word ? address.base : Id<LirNode>{};
+}
+
+BufferPlace placeInBuffer(const LirOptimizer& optimizer, Id<LirNode> address) {
+  auto [base, offset] = splitAddress(optimizer, address);
+  if (readsHeader(optimizer, base, ListObject::data)) return {base, {}, offset};
+  const LirNode& sum = nodeAt(optimizer, base);
+  if (sum.kind != LirOpKind::Offset || !readsHeader(optimizer, sum.a, ListObject::data)) return {};
+  return {sum.a, sum.b, offset};
 }
 
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load) {
@@ -353,6 +377,7 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
            from.offset < to.offset + sizeOf(store.type);
   }
   if (load.isMarked && !store.isMarked) return false;
+  if (changesOnlyMap(optimizer, to.base) && liesOutsideMaps(optimizer, load)) return false;
   // These are counts: a header has one address, that of its buffer, which only the library changes.
   if (store.isHeaderStore && (load.isTyped || load.type == LirValueType::Pointer)) return false;
   if (!isReadBy(load, store.written)) return false;
@@ -385,31 +410,53 @@ bool clearsOwnSlot(const LirOptimizer& optimizer, Id<LirNode> id) {
          privateSlotOf(optimizer, node.a);
 }
 
-bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> id) {
+/// The variable to whose text the node appends; none for others.
+static Id<LirNode> grownVariable(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  if (node.kind == LirOpKind::Store && isOwnTextStore(node)) {
+    const LirNode& text = nodeAt(optimizer, splitAddress(optimizer, node.b).base);
+    return text.kind == LirOpKind::Load ? privateSlotOf(optimizer, text.a) : Id<LirNode>{};
+  }
   Id<LirFunction> callee = calleeFunction(optimizer, id);
-  return callee &&
-         (callee == optimizer.known.stringAppend || callee == optimizer.known.stringAppendChar) &&
-         privateSlotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, id), 0));
+  bool isAppend = callee && (callee == optimizer.known.stringAppend ||
+                             callee == optimizer.known.stringAppendChar);
+  return isAppend ? privateSlotOf(optimizer, lirOperand(optimizer.module, node, 0))
+                  : Id<LirNode>{};
+}
+
+bool appendsToOwnText(const LirOptimizer& optimizer, Id<LirNode> id) {
+  return bool(grownVariable(optimizer, id));
+}
+
+/// Whether the text has another name than the slot.
+static bool isNamedElsewhere(const LirOptimizer& optimizer, Id<LirNode> text, Id<LirNode> slot,
+                             int depth = 0) {
+  constexpr int maximumDepth = 2;
+  const LirNode& node = nodeAt(optimizer, text);
+  switch (node.kind) {
+    case LirOpKind::Load: return slotOf(optimizer, node.a) != slot;
+    case LirOpKind::Parameter:
+    case LirOpKind::SymbolAddress:
+    case LirOpKind::Call: return true;
+    case LirOpKind::Phi:
+      return depth < maximumDepth &&
+             std::ranges::all_of(lirOperands(optimizer.module, node), [&](Id<LirNode> value) {
+               return isNamedElsewhere(optimizer, value, slot, depth + 1);
+             });
+    default: return false;
+  }
 }
 
 bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
                          const MemoryAccess& load) {
-  Id<LirNode> slot = slotOf(optimizer, lirOperand(optimizer.module, nodeAt(optimizer, append), 0));
+  Id<LirNode> slot = grownVariable(optimizer, append);
   const SplitAddress& from = load.address;
   if (slotOf(optimizer, from.base) == slot) return false;
   if (load.isTyped) return true;
   bool isOfText =
       load.isMarked && (from.offset == TextObject::size || from.offset == TextObject::count ||
                         from.offset == TextObject::data);
-  if (!isOfText) return false;
-  const LirNode& text = nodeAt(optimizer, from.base);
-  switch (text.kind) {
-    case LirOpKind::Load: return slotOf(optimizer, text.a) != slot;
-    case LirOpKind::Parameter:
-    case LirOpKind::SymbolAddress:
-    case LirOpKind::Call: return true;
-    default: return false;
-  }
+  return isOfText && isNamedElsewhere(optimizer, from.base, slot);
 }
 
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
@@ -435,6 +482,7 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   if (load.isTyped && changesOnlyList(optimizer, writer)) {
     return mayBeElement(optimizer, load.address.base);
   }
+  if (changesOnlyMap(optimizer, writer)) return !liesOutsideMaps(optimizer, load);
   if (clearsOwnSlot(optimizer, writer)) {
     return slotOf(optimizer, load.address.base) == slotOf(optimizer, node.a);
   }

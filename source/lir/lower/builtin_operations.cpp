@@ -389,7 +389,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ToText: return lowerToText(state, node);
     case Op::Format: return lowerFormat(state, node);
     case Op::StringConcat: return call(Run::StringConcat, {value(0), value(1)});
-    case Op::StringAppend: return run(Run::StringAppend, {value(0), value(1)});
+    case Op::StringAppend:
+      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringAppendChar);
+      return run(Run::StringAppend, {value(0), value(1)});
     case Op::StringLength: return loadHeaderWord(state, node, TextObject::count);
     case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
     case Op::StringDecode: return lowerStringDecode(state, node);

@@ -17,6 +17,7 @@ namespace {
 using enum LirValueType;
 
 constexpr int64_t wordSize = 8;
+constexpr CopyHomes inMap{.to = LirHome::Element};
 
 int64_t inWholeWords(int64_t size) { return (size + wordSize - 1) / wordSize * wordSize; }
 
@@ -198,7 +199,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
     return;
   }
   if (hasWordEntries(state, map) && !isRenewed) {
-    copyValue(state, makeWordEntry(state, node, value), value, type.second);
+    copyValue(state, makeWordEntry(state, node, value), value, type.second, inMap);
     return;
   }
   KeyKind kind = keyKindOf(state, type.first);
@@ -210,14 +211,14 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
     Id<LirNode> place =
         callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
     if (!isRefCountedType(state.context, type.second)) {
-      copyValue(state, place, value, type.second);
+      copyValue(state, place, value, type.second, inMap);
     } else if (borrowsValue(node)) {
       replaceByLentValue(state, type.second, place, value);
     } else {
       // The old value ends last, since its own code may use the map.
       Id<LirNode> old = newValueSlot(state, type.second);
       copyValue(state, old, place, type.second);
-      copyValue(state, place, value, type.second);
+      copyValue(state, place, value, type.second, inMap);
       releaseValueAt(state, type.second, old);
     }
     if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
@@ -235,7 +236,7 @@ void lowerMapAdd(CodegenState& state, const IrNode& node) {
   MapKey key = mapKey(state, node, RuntimeFunction::MapAddWord, RuntimeFunction::MapAddText, {});
   Id<LirNode> place =
       callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
-  copyValue(state, place, value, type.second);
+  copyValue(state, place, value, type.second, inMap);
   if (borrowsValue(node)) retainValueAt(state, type.second, place);
   if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
 }

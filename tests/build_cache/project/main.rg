@@ -34,7 +34,7 @@ Main:
         shapes.push(Square(2.0))
         shapes.push(Scaled(1.5, 2.0))
         for shape in shapes:
-            print(shape.name(), shape.area())
+            print(shape.name(), -abs(shape.area()))
         print(Color.green, Limits.corners, Limits().describe())
 
     counters():

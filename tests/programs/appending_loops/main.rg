@@ -369,6 +369,51 @@ Main:
             left.push(y)
         return left, [u8], length(left)
 
+    # Each way appends one letter, but not always to the same text or an ASCII one.
+    marked(other=char, numbers=[int]) -> string:
+        marks = "odd:"
+        held = marks
+        rest = ""
+        for number in numbers:
+            if number & 1 == 1:
+                marks += "1"
+            else:
+                marks += "0"
+            if number > 9:
+                marks += to_text(other)
+            elif number < 0:
+                marks += "-"
+            else:
+                marks += "+"
+            if number % 3 == 0:
+                rest += "a"
+            else:
+                marks += "b"
+            if number == 7:
+                rest += "é"
+            else:
+                rest += "e"
+        return f"{marks} {rest} {held}"
+
+    # What follows the last bit may be above or below, or the end of its type.
+    bits(numbers=[int]) -> [int]:
+        odd = 0
+        even = 10
+        results = [int]
+        for number in numbers:
+            odd += 1 if number & 1 == 1 else 0
+            even = even if number & 1 == 1 else even - 1
+            results.push(5 if number & 1 == 0 else 4)
+            results.push(9223372036854775807 if number & 1 == 0 else -9223372036854775808)
+            results.push(odd * 100 + even)
+        return results
+
+    padded(text=string, width=int, filler=string) -> string:
+        copy = text
+        while length(copy) < width:
+            copy = filler + copy
+        return copy + "|" + text
+
     init(args=[string]):
         print(self.shifted("", 1), self.shifted("HAL", 1), self.shifted("yé✓z", 1))
         print(self.shifted("a line that is longer than the first buffer of a text, which has 63 bytes", 0))
@@ -411,6 +456,10 @@ Main:
         print(self.signs([3, -3, -30, 0]), self.signs([int]), self.sorted_out(3, [1, 9, 4, 5]), self.sorted_out(0))
         print(self.until(100, 1000000), self.until(1, 9223372036854775807), self.until(300, 5))
         print(self.letters("ab"), self.letters("é→😀"))
+        print(self.marked(char("*"), [7, 12, -3, -8, 3]), self.marked(char("→"), [10, 11, 9]), self.marked(char(" ")))
+        print(self.bits([3, 4, -1, -2, 9223372036854775807]))
+        for width in [0, 6, 9, 70, 200]:
+            print(self.padded("é1", width, " "), self.padded("", width, "0"), self.padded(to_text(-1234567), width, "."))
         print(self.powers(0), self.powers(3))
         start = to_text(length(args))
         for base in [2, 3, 10, 100, 1000000]:

@@ -135,6 +135,15 @@ Lists:
         names.push(names[0])
         print(nested, names, [u8(n), 200, 3], [0.5, -0.0, float(n), cos(0.0)], [n > 1, true, false])
 
+    long_literal(n=int):
+        long = [
+            n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7,
+            n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7,
+            n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7, n, -n, n * 3, 7,
+        ]
+        long.push(long[65])
+        print(long, length(long))
+
 Arrays:
     values = [0; 4]
     grid = [[0.5; 2]; 2]
@@ -168,5 +177,6 @@ Main:
         Lists.short_lived()
         for n in range(3):
             Lists.literals(n)
+            Lists.long_literal(n)
         arrays = Arrays()
         arrays.show()

@@ -413,6 +413,24 @@ Maps:
             result[letter] = result.get(letter).or_default(0) + 1
         return result
 
+    # A new entry may make all others move.
+    moving():
+        counts = [0: 1]
+        cells = [0: Cell(1, "first")]
+        rows = [0: [1]]
+        sum = 0
+        for i in range(1, 70):
+            sum += counts[0] + cells[0].x + rows[0][0] + length(rows[0]) + length(counts)
+            counts[i] = sum % 7
+            counts[0] += 1
+            cells[i] = cells[0]
+            cells[0].x += 1
+            rows[i] = rows[0]
+            rows[0][0] += 1
+            rows[0].push(i)
+            sum += counts[0] + cells[0].x + rows[0][0] + length(rows[0]) + length(counts)
+        print(sum, counts[0], cells[0].x, cells[69].x, rows[0][0], length(rows[0]), length(rows[69]))
+
 Main:
     init(args=[string]):
         Maps.words()
@@ -427,6 +445,7 @@ Main:
         Maps.put_back()
         Maps.give_back()
         Maps.make_last()
+        Maps.moving()
         Maps.missing()
         Walks().run()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
