@@ -514,28 +514,33 @@ extend Runtime:
         entry = self.find_text_entry(map, text, hash)
         if entry != 0:
             return entry + MapEntry.value
+        return self.new_cleared_place_of_text(map, hash, text)
+
+    new_cleared_place_of_text(map=int, hash=int, text=int) -> int:
         self.rt_retain(text)
         place = self.new_place(map, hash, hash)
         Memory.store_64(place - 8, text)
         return place
 
-    # The same two, but the entry becomes the last one, as if it had left the map before.
-    rt_map_renew_word(map=int, key=int) -> int:
-        if self.is_full(map):
-            self.make_room(map)
+    # The same two for the entry that a search for the key has given, or 0. It becomes the last one, as
+    # if it had left the map before.
+    rt_map_renew_word(map=int, key=int, entry=int) -> int:
         hash = self.spread_word(key)
-        entry = self.find_word_entry(map, key, hash, self.entry_size(map))
-        if entry != 0:
-            return self.move_to_end(map, entry, hash) + MapEntry.value_of_word
-        return self.new_place(map, key, hash)
-
-    rt_map_renew_text(map=int, text=int) -> int:
+        if entry == 0:
+            return self.new_place(map, key, hash)
         if self.is_full(map):
             self.make_room(map)
-        entry = self.find_text_entry(map, text, self.hash_text(text))
-        if entry != 0:
-            return self.move_to_end(map, entry, Memory.load_i64(entry)) + MapEntry.value
-        return self.rt_map_place_text(map, text)
+            entry = self.find_word_entry(map, key, hash, self.entry_size(map))
+        return self.move_to_end(map, entry, hash) + MapEntry.value_of_word
+
+    rt_map_renew_text(map=int, text=int, entry=int) -> int:
+        if entry == 0:
+            return self.new_cleared_place_of_text(map, self.hash_text(text), text)
+        hash = Memory.load_i64(entry)
+        if self.is_full(map):
+            self.make_room(map)
+            entry = self.find_text_entry(map, text, hash)
+        return self.move_to_end(map, entry, hash) + MapEntry.value
 
     # There is room for a new entry, whose place and number this one takes.
     move_to_end(map=int, entry=int, hash=int) -> int:

@@ -11,13 +11,10 @@ extend Runtime:
 
     # `size` is that of `number_size`. Gives the address behind the number.
     write_number(place=int, value=int, negative=bool, size=int) -> int:
-        end = place + size
         if negative:
             Memory.store_8(place, int(char("-")))
-            self.write_digits(end, -value, size - 1)
-        else:
-            self.write_digits(end, value, size)
-        return end
+        self.write_digits(place + size, -value if negative else value, size - (1 if negative else 0))
+        return place + size
 
     # Up to six digits and a sign as a word, the first in the lowest byte, and how many they are in the
     # highest byte; 0 for longer numbers. All steps are the same for all of them: no jump can be guessed wrong.

@@ -37,6 +37,20 @@ extend Runtime:
 
     append_long_text(place=int, object=int, added=int):
         added_size = Memory.load_i64(added + TextObject.size)
+        size = Memory.load_i64(object + TextObject.size)
+        if not self.has_room(object, size + added_size - 1):
+            self.append_and_grow(place, object, added)
+            return
+        end = Memory.load_i64(object + TextObject.data) + size
+        Memory.copy_memory(end, Memory.load_i64(added + TextObject.data), added_size)
+        Memory.store_8(end + added_size, 0)
+        Memory.store_64(object + TextObject.hash, 0)
+        count = Memory.load_i64(object + TextObject.count) + Memory.load_i64(added + TextObject.count)
+        Memory.store_64(object + TextObject.count, count)
+        Memory.store_64(object + TextObject.size, size + added_size)
+
+    append_and_grow(place=int, object=int, added=int):
+        added_size = Memory.load_i64(added + TextObject.size)
         added_count = Memory.load_i64(added + TextObject.count)
         size = Memory.load_i64(object + TextObject.size)
         data = self.room_behind(place, object, size + added_size)
@@ -303,15 +317,25 @@ extend Runtime:
         return Machine.text_at(self.close_text(text, size - inner))
 
     rt_string_join(separator=string, parts=int) -> string:
-        builder = self.open_builder()
-        data = Memory.load_i64(parts + ListObject.data)
-        for i in range(Memory.load_i64(parts + ListObject.count)):
-            if i > 0:
-                self.append_text(builder, separator)
-            part = Memory.load_i64(data + i * 8)
-            size = Memory.load_i64(part + TextObject.size)
-            self.append_bytes(builder, Memory.load_i64(part + TextObject.data), size)
-        return self.take_text(builder)
+        between = Machine.text_address(separator)
+        count = Memory.load_i64(parts + ListObject.count)
+        if count == 0:
+            return ""
+        first = Memory.load_i64(parts + ListObject.data)
+        size = Memory.load_i64(between + TextObject.size) * (count - 1)
+        characters = Memory.load_i64(between + TextObject.count) * (count - 1)
+        for place in range(first, first + count * 8, 8):
+            part = Memory.load_i64(place)
+            size += Memory.load_i64(part + TextObject.size)
+            characters += Memory.load_i64(part + TextObject.count)
+        text = self.new_text(size)
+        at = Memory.load_i64(text + TextObject.data)
+        last = self.last_word(text, size)
+        for place in range(first, first + count * 8, 8):
+            if place > first:
+                at = self.write_part(at, last, between)
+            at = self.write_part(at, last, Memory.load_i64(place))
+        return Machine.text_at(self.close_text(text, characters))
 
     rt_string_from_int(value=int) -> string:
         return self.text_of_number(value, value < 0)

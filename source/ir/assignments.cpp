@@ -159,8 +159,7 @@ bool isOneCharacter(const LoweringState& state, Id<SyntaxNode> text) {
   if (syntax.kind == NodeKind::ConditionalExpr) {
     return isOneCharacter(state, syntax.childA) && isOneCharacter(state, syntax.childB);
   }
-  Id<SyntaxNode> shown = shownValue(state, text);
-  return shown != text && infoOf(state, shown).type == charType;
+  return infoOf(state, shownValue(state, text)).type == charType;
 }
 
 bool isChosenCharacter(const LoweringState& state, Id<SyntaxNode> text) {

@@ -545,9 +545,7 @@ IrValue joinParts(LoweringState& state, std::span<const Id<SyntaxNode>> parts,
     return borrowed(emitStringConstant(state, syntaxOf(state, parts[0]).text, location));
   }
   auto typeOfPart = [&state](Id<SyntaxNode> part) { return infoOf(state, part).type; };
-  if (parts.size() == 1 && kindOf(state, typeOfPart(parts[0])) == TypeKind::String) {
-    return temporary(lowerAsText(state, parts[0]));
-  }
+  if (parts.size() == 1) return temporary(lowerAsText(state, parts[0]));
   size_t noisyEnd = parts.size();  // behind the last part that could change the texts that wait
   while (noisyEnd > 0 && isQuietPart(state, parts[noisyEnd - 1])) noisyEnd--;
   int32_t mark = pinMark(state);

@@ -159,7 +159,7 @@ bool endsHere(const TextSearch& search, Id<IrLocal> text, int maximumCopies = 2)
              case IrNodeKind::Compare: return true;
              case IrNodeKind::Copy:
                return maximumCopies > 0 && endsHere(search, node.destination, maximumCopies - 1);
-             case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
+             case IrNodeKind::LocalAddress: return isOnlyChangedAt(search, node.destination);
              case IrNodeKind::Builtin: {
                if (search.isSum(use) || search.isAppend(use)) return true;
                const OperationFacts& facts = operationFacts(node.builtin);
@@ -267,7 +267,7 @@ bool isPrivateText(const TextSearch& search, Id<IrLocal> variable) {
   return std::ranges::all_of(search.usesOf(variable), [&](Id<IrNode> use) {
     const IrNode& node = search.node(use);
     switch (node.kind) {
-      case IrNodeKind::LocalAddress: return isOnlyAppendedTo(search, node.destination);
+      case IrNodeKind::LocalAddress: return isOnlyChangedAt(search, node.destination);
       case IrNodeKind::Copy: return isMovedOut(search, use, variable);
       case IrNodeKind::CopyRetain:
       case IrNodeKind::Release:
@@ -355,7 +355,10 @@ struct ChainSearch {
       if (search.isSum(id)) sums.push_back(id);
       if (node.kind == IrNodeKind::LocalAddress || noteAppend(id)) continue;
       if (node.destination) close(node.destination, position);
-      for (Id<IrLocal> operand : irOperands(search.state.program, id)) close(operand, position);
+      for (Id<IrLocal> operand : irOperands(search.state.program, id)) {
+        Id<IrLocal> target = targetOf(operand);
+        close(target ? target : operand, position);
+      }
     }
     std::vector<Id<IrLocal>> open;
     for (const auto& chain : chains) open.push_back(chain.key);

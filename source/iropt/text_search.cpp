@@ -23,6 +23,16 @@ bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address) {
   });
 }
 
+bool isOnlyChangedAt(const TextSearch& search, Id<IrLocal> address) {
+  return std::ranges::all_of(search.usesOf(address), [&](Id<IrNode> use) {
+    const IrNode& node = search.node(use);
+    return node.kind == IrNodeKind::Builtin &&
+           operationFacts(node.builtin).changes == OperationChange::Place &&
+           std::ranges::count(irOperands(search.state.program, use), address) == 1 &&
+           search.operand(use, 0) == address;
+  });
+}
+
 Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user) {
   const std::vector<Id<IrNode>>& uses = search.usesOf(value);
   if (uses.size() != 2 || uses[0] == uses[1]) return {};

@@ -47,6 +47,8 @@ void openFunction(TextSearch& search, Id<IrFunction> function);
 Id<Type> placeType(TextSearch& search);
 /// Whether all that happens to the address is that texts and numbers are appended there.
 bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address);
+/// Whether all that happens to the address is that the text there changes.
+bool isOnlyChangedAt(const TextSearch& search, Id<IrLocal> address);
 
 /// The node that releases the value, which nothing but this node and the user needs.
 Id<IrNode> findOnlyRelease(const TextSearch& search, Id<IrLocal> value, Id<IrNode> user);

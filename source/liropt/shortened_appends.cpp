@@ -111,7 +111,8 @@ bool canBeNull(const LirOptimizer& optimizer, const AppendingLoop& loop) {
   return !maker || maker != optimizer.known.listNew;
 }
 
-void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+/// `isGrown` says that the library has just appended to the text: then it is the variable's own.
+void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept, bool isGrown) {
   LowIrModule& module = writer.module;
   auto keep = [&](Id<LirNode> slot, Id<LirNode> value, LirValueType type = Int64) {
     lirStore(module, type, value, slot);
@@ -125,15 +126,19 @@ void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept)
   }
   Id<LirNode> text = lirLoad(module, Pointer, loop.object);
   Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
-  Id<LirNode> isOwn =
-      writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1));
-  Id<LirNode> isFree = writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
-                                      writer.number(0));
   Id<LirNode> size = writer.word(text, TextObject::size);
   keep(kept.size, size);
   keep(kept.surplus, writer.subtract(size, writer.word(text, TextObject::count)));
-  keep(kept.capacity, lirSelect(module, lirNewNode(module, LirOpKind::And, Int8, isOwn, isFree),
-                                textCapacity(writer, data), writer.number(-1), Int64));
+  Id<LirNode> capacity = textCapacity(writer, data);
+  if (!isGrown) {
+    Id<LirNode> isOwn =
+        writer.compare(LirCompareCode::Equal, lirLoad(module, Int64, text), writer.number(1));
+    Id<LirNode> isFree = writer.compare(LirCompareCode::Equal,
+                                        writer.word(text, TextObject::frozen), writer.number(0));
+    capacity = lirSelect(module, lirNewNode(module, LirOpKind::And, Int8, isOwn, isFree), capacity,
+                         writer.number(-1), Int64);
+  }
+  keep(kept.capacity, capacity);
   keep(kept.data, data, Pointer);
 }
 
@@ -283,7 +288,7 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   }
   for (const AppendingLoop& loop : loops) reserve(writer, loop);
   for (size_t i = 0; i < loops.size(); i++) {
-    loadState(writer, loops[i], kept[i]);
+    loadState(writer, loops[i], kept[i], false);
     if (!first.hasRoom) continue;
     kept[i].distance = writer.slot();
     int64_t start = signedConstant(optimizer, loops[i].start);
@@ -595,7 +600,7 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   }
   nodeAt(optimizer, call).isSlowPath = true;
   nodesOf(optimizer, module.currentBlock).push_back(call);
-  if (kept != nullptr) loadState(writer, loop, *kept);
+  if (kept != nullptr) loadState(writer, loop, *kept, true);
   lirBranch(module, rest);
 }
 

@@ -281,6 +281,13 @@ bool changesOnlyMap(const LirOptimizer& optimizer, Id<LirNode> id) {
   return callee && optimizer.facts[callee].changesMap;
 }
 
+/// The same for elements of lists alone. What a map gives the address of is its own.
+bool mayBeListElement(const LirOptimizer& optimizer, Id<LirNode> address) {
+  Id<LirNode> root = addressRoot(optimizer, address);
+  return !isMapSearch(optimizer, root) && !changesOnlyMap(optimizer, root) &&
+         mayBeElement(optimizer, address);
+}
+
 /// Whether a change of a map leaves what is loaded as it is: what lies in no map, and the headers
 /// of lists and texts.
 bool liesOutsideMaps(const LirOptimizer& optimizer, const MemoryAccess& load) {
@@ -381,7 +388,7 @@ bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const M
   // These are counts: a header has one address, that of its buffer, which only the library changes.
   if (store.isHeaderStore && (load.isTyped || load.type == LirValueType::Pointer)) return false;
   if (!isReadBy(load, store.written)) return false;
-  if (store.isAppend && load.isTyped && !mayBeElement(optimizer, from.base)) return false;
+  if (store.isAppend && load.isTyped && !mayBeListElement(optimizer, from.base)) return false;
   Id<LirNode> toSlot = slotOf(optimizer, to.base);
   Id<LirNode> fromSlot = slotOf(optimizer, from.base);
   if (toSlot && fromSlot) return toSlot == fromSlot;
@@ -480,7 +487,7 @@ bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAc
   Id<LirFunction> callee = calleeFunction(optimizer, writer);
   if (callee && optimizer.facts[callee].role == ReferenceRole::Retain && load.isTyped) return false;
   if (load.isTyped && changesOnlyList(optimizer, writer)) {
-    return mayBeElement(optimizer, load.address.base);
+    return mayBeListElement(optimizer, load.address.base);
   }
   if (changesOnlyMap(optimizer, writer)) return !liesOutsideMaps(optimizer, load);
   if (clearsOwnSlot(optimizer, writer)) {

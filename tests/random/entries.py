@@ -30,6 +30,8 @@ Main:
     lists = [1: [1, 2], 2: [3]]
     own = Item()"""
 
+USED = {"item": "self.items[1]", "guest": "self.guests[2]", "list": "self.lists[1]"}
+
 
 class EntryWriter(Writer):
     def key(self):
@@ -98,8 +100,11 @@ class EntryWriter(Writer):
         self.counters.pop()
 
     def function(self, name):
-        self.line(1, f"{name}(key=int) -> int:")
-        self.line(2, "s = key", "item = self.items[1]", "guest = self.guests[2]", "list = self.lists[1]")
+        self.line(1, f"{name}(key=int, item=Item, guest=&Item, list=[int]) -> int:")
+        self.line(2, "s = key")
+        for parameter, place in USED.items():
+            if self.chance(0.3):
+                self.line(2, f"{parameter} = {place}")
         self.counters = ["key"]
         self.loop(2, "key", 12)
         self.line(2, "return s + item.size + guest.size + length(list)")
@@ -112,7 +117,7 @@ class EntryWriter(Writer):
         self.line(1, "init(args=[string]):")
         self.line(2, "for round in range(3):")
         for name in names:
-            self.line(3, f"print(self.{name}(round + length(args)))")
+            self.line(3, f"print(self.{name}(round + length(args), {', '.join(USED.values())}))")
         self.line(2, "print(self.size, self.marks, self.counts, self.names, self.places, self.lists, self.own.size)")
         self.line(2, "for key, item in self.items.entries():")
         self.line(3, "print(key, item.size, item.marks, item.word, item.notes)")

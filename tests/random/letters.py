@@ -37,6 +37,11 @@ class LetterWriter(Writer):
         elif form == 10:
             self.line(depth, "words.push(word)")
             self.line(depth, 'word = ""')
+        elif form == 11 and self.chance(0.6):
+            self.line(depth, self.pick("if s & 1 == 1:", "if i % 3 == 0:", 'if c > char("m"):'))
+            self.line(depth + 1, f'{name} += {self.pick(chr(34) + "1" + chr(34), f"to_text({self.letter()})")}')
+            self.line(depth, "else:")
+            self.line(depth + 1, f'{self.pick(name, name, name, "word")} += {self.pick(chr(34) + "0" + chr(34), chr(34) + "é" + chr(34), f"to_text({self.letter()})")}')
         elif form == 11:
             self.line(depth, f"s = (s * 31 + length({name})) % 1000003")
         elif form == 12:
@@ -70,13 +75,18 @@ class LetterWriter(Writer):
     def front(self):
         return self.pick("to_text(n % 10)", "to_text(n % base)", "to_text(n)", 'to_text(digits[n % length(digits)])', 'f"{n % base}"', 'f"{n & 7}"',
                          '"."', '"é"', '"ab"', '("1" if n % 2 == 1 else "0")', '("+" if n > 99 else "<=")', "to_text(char(n % 200 + 33))",
-                         "to_text(u8(n & 15))", "to_text(n > 5)", 'to_text(digits[n % 40])' if self.chance(0.05) else '"-"')
+                         "to_text(u8(n & 15))", 'f"{digits[n & 15]}"', "self.pair(n)", "to_text(n > 5)", 'to_text(digits[n % 40])' if self.chance(0.05) else '"-"')
 
     def front_statement(self, depth, level=2):
         form = self.random.randrange(12)
         name = self.pick("text", "text", "text", "other")
-        if form < 7:
-            self.line(depth, f"{name} = {self.front()} + {name}")
+        if form < 6:
+            self.line(depth, self.pick(f"{name} = {self.front()} + {name}", f'{name} = f"{{digits[n % 36]}}{{{name}}}"'))
+        elif form == 6:
+            self.line(depth, self.pick(f'{name} += {self.pick(chr(34) + " " + chr(34), name, "other")} + self.pair(n)', f'{name} += f"{{self.pair(n)}}{{{name}}}"',
+                                       f"{name} += self.pair(n) + self.pair(length({name}))", f"{name}.insert(length({name}) / 2, self.pair(n))"))
+            self.line(depth, f"if length({name}) > 400:")
+            self.line(depth + 1, f"{name}.truncate(7)")
         elif form == 7:
             self.line(depth, self.pick(f"rounds += length({name})", f"{name} = {self.front()} + {self.front()} + {name}", f'{name} += "e"', f"other = {name}",
                                        f'{name} = ""', "text, other = other, text", f"if {name} == other:"))
@@ -111,6 +121,9 @@ class LetterWriter(Writer):
     def write(self):
         self.line(0, "Main:")
         self.line(1, 'kept = ""')
+        self.line(1, 'marks = "0123456789abcdéf"')
+        self.line(1, "pair(n=int) -> string:")
+        self.line(2, self.pick('return f"{self.marks[n >> 4 & 15]}{self.marks[n & 15]}"', "return to_text(self.marks[n & 15]) + to_text(char(97 + (n & 7)))"))
         self.line(1, "tail(line=string, i=int) -> string:")
         self.line(2, "return line.slice(i % 5, i % 7 + 2)")
         self.line(1, "taken(i=int) -> string:")

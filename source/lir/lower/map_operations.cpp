@@ -208,8 +208,9 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
         isRenewed
             ? mapKey(state, node, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText, {})
             : mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
-    Id<LirNode> place =
-        callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+    std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
+    if (isRenewed) arguments.push_back(findMapEntry(state, node));
+    Id<LirNode> place = callRuntimeFunction(state, key.function, arguments);
     if (!isRefCountedType(state.context, type.second)) {
       copyValue(state, place, value, type.second, inMap);
     } else if (borrowsValue(node)) {

@@ -375,11 +375,15 @@ Maps:
         print(guests.keys())
         # The one used longest ago is first.
         used = [int: Cell]
+        times = [string: int]
         seed = 1
         sum = 0
         for i in range(5000):
             seed = (seed * 1103515245 + 12345) % 2147483648
             number = seed / 65536 % 40
+            name = f"number {number % 9}"
+            times.remove(name)
+            times[name] = i
             if cell := used.get(number):
                 used.remove(number)
                 used[number] = cell
@@ -390,7 +394,7 @@ Maps:
                         used.remove(oldest)
                         break
                 used[number] = Cell(i, f"{number}")
-        print(sum, used.keys())
+        print(sum, used.keys(), times)
 
     # One search is enough, unless the map changes in between.
     repeated_searches(words=[string]) -> string:

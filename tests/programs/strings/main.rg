@@ -67,6 +67,18 @@ Labels:
                 text += "é" if number % 5 == 0 else "_"
         return text
 
+    hex(value=u8) -> string:
+        return f"{"0123456789abcdéf"[int(value >> 4)]}{"0123456789abcdéf"[int(value & 15)]}"
+
+    # Grows at both ends.
+    dump(bytes=[u8]) -> string:
+        text = ""
+        for byte in bytes:
+            text = f"{"0aé✓"[length(text) % 4]}{text}"
+            text += " " + self.hex(byte)
+            text.insert(2, self.hex(byte) + text.slice(0, 1))
+        return text
+
     keep(text=string) -> string:
         self.kept += self.dots(2) + text
         return self.kept + "!"
@@ -127,7 +139,8 @@ Main:
                 end = letters.slice(cut, size)
                 texts.push(f"{start}{end}{-cut}")
                 texts.push(start + "-" + end)
-                for part in [start, end, to_text(-cut), start, "-", end]:
+                texts.push("é".join([start, end]))
+                for part in [start, end, to_text(-cut), start, "-", end, start, "é", end]:
                     expected += part
         found = ""
         for text in texts:
@@ -227,3 +240,4 @@ Main:
         for n in range(4):
             labels.kept += labels.repeated(n * 9) + labels.bits(n * 5) + labels.bits(n)
             print(labels.kept + labels.bits(n))
+        print(labels.dump("dnoü".bytes()), labels.dump([u8]) == "")
