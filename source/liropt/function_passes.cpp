@@ -163,6 +163,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runAndMerge(optimizer, "selectSteadyValues", selectSteadyValues, simplify)) {
+      runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    }
     if (runPass(optimizer, "separatePlainLoops", separatePlainLoops, simplify)) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);

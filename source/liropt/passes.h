@@ -181,6 +181,9 @@ bool decideBranches(LirOptimizer& optimizer);
 bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// The same for choices that a loop makes anew in each round with the same result: selects can
+/// leave it.
+bool selectSteadyValues(LirOptimizer& optimizer);
 /// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
 /// it. Leaves blocks that nothing reaches.
 bool selectTruths(LirOptimizer& optimizer);

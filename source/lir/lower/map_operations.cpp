@@ -108,6 +108,11 @@ int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
   return mapKeyOffset(state, map) + inWholeWords(typeSizeOf(state, state.context.types[map].first));
 }
 
+/// The address of the value in an entry of the map in operand 0.
+Id<LirNode> valueInEntry(CodegenState& state, const IrNode& node, Id<LirNode> entry) {
+  return lirAddOffset(state.module, entry, mapValueOffset(state, operandType(state, node, 0)));
+}
+
 /// The entry of the key, or 0.
 Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
@@ -140,12 +145,12 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   const Type& map = state.context.types[operandType(state, node, 0)];
   MapKey key =
       mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, {});
-  Id<LirNode> place = callRuntimeFunction(
+  Id<LirNode> entry = callRuntimeFunction(
       state, key.function,
       {operandValue(state, node, 0), key.value, loadBits(state, map.second, value)});
   bool isBorrowed = node.integer == 1;
   if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
-  return place;
+  return valueInEntry(state, node, entry);
 }
 
 /// Copies a record to where the same references are. Those of long ones are written again.
@@ -193,8 +198,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   bool isRenewed = node.builtin == BuiltinOperation::MapRenew;
   if (returnsRecord(node)) {
     Id<LirNode> entry = findMapEntry(state, node);
-    copyPlainFields(state, type.second,
-                    lirAddOffset(state.module, entry, mapValueOffset(state, map)), value);
+    copyPlainFields(state, type.second, valueInEntry(state, node, entry), value);
     if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
     return;
   }
@@ -210,7 +214,8 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
             : mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
     if (isRenewed) arguments.push_back(findMapEntry(state, node));
-    Id<LirNode> place = callRuntimeFunction(state, key.function, arguments);
+    Id<LirNode> place =
+        valueInEntry(state, node, callRuntimeFunction(state, key.function, arguments));
     if (!isRefCountedType(state.context, type.second)) {
       copyValue(state, place, value, type.second, inMap);
     } else if (borrowsValue(node)) {
@@ -235,8 +240,9 @@ void lowerMapAdd(CodegenState& state, const IrNode& node) {
   const Type type = state.context.types[operandType(state, node, 0)];
   Id<LirNode> value = operandSlot(state, node, 2);
   MapKey key = mapKey(state, node, RuntimeFunction::MapAddWord, RuntimeFunction::MapAddText, {});
-  Id<LirNode> place =
+  Id<LirNode> entry =
       callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+  Id<LirNode> place = valueInEntry(state, node, entry);
   copyValue(state, place, value, type.second, inMap);
   if (borrowsValue(node)) retainValueAt(state, type.second, place);
   if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
@@ -250,7 +256,7 @@ void lowerMapGet(CodegenState& state, const IrNode& node) {
   branchOn(module, isNotNull(state, entry), [&] {
     Id<Type> value = state.context.types[map].second;
     Id<LirNode> payload = nullablePayloadAddress(state, result.type, result.slot);
-    copyValue(state, payload, lirAddOffset(module, entry, mapValueOffset(state, map)), value);
+    copyValue(state, payload, valueInEntry(state, node, entry), value);
     if (node.integer != 1) retainValueAt(state, value, payload);
     markPresent(state, result.type, result.slot);
   });
@@ -271,8 +277,7 @@ Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
   // The entry leaves the map before its key and value end.
   auto takeValue = [&](Id<LirNode> entry) {
     Id<LirNode> value = newValueSlot(state, type.second);
-    copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
-              type.second);
+    copyValue(state, value, valueInEntry(state, node, entry), type.second);
     return value;
   };
   if (!isKeyCounted && isWordKey(keyKindOf(state, type.first)) &&
@@ -308,9 +313,10 @@ Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
 Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
   Id<LirNode> value = operandSlot(state, node, 2);
   if (hasWordEntries(state, operandType(state, node, 0))) return makeWordEntry(state, node, value);
-  return callRuntimeFunction(state, RuntimeFunction::MapEntry,
-                             {operandValue(state, node, 0), mapKeySlot(state, node), value,
-                              constInt64(state, node.integer == 1 ? 1 : 0)});
+  Id<LirNode> entry = callRuntimeFunction(state, RuntimeFunction::MapEntry,
+                                          {operandValue(state, node, 0), mapKeySlot(state, node),
+                                           value, constInt64(state, node.integer == 1 ? 1 : 0)});
+  return valueInEntry(state, node, entry);
 }
 
 Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
@@ -324,7 +330,7 @@ Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
         {operandValue(state, node, 0), key.value, locationValue(state, node.location)},
         node.location);
   });
-  return lirAddOffset(module, entry, mapValueOffset(state, operandType(state, node, 0)));
+  return valueInEntry(state, node, entry);
 }
 
 }  // namespace rung
