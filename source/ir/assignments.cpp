@@ -178,6 +178,24 @@ Id<IrLocal> lowerCharacter(LoweringState& state, Id<SyntaxNode> text, Id<Type> /
   return lowerExpressionValue(state, shownValue(state, text)).local;
 }
 
+/// Whether nobody but the statements that name the variable can see it.
+bool isOwnVariable(const LoweringState& state, Id<SyntaxNode> target) {
+  Id<Local> variable = infoOf(state, target).local;
+  return syntaxOf(state, target).kind == NodeKind::NameExpr && variable &&
+         !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);
+}
+
+/// Whether the values can be appended while others are still to be evaluated: those do not see it.
+bool growsUnseen(const LoweringState& state, Id<SyntaxNode> target,
+                 std::span<const Id<SyntaxNode>> values) {
+  auto isTarget = [&](const SyntaxNode& node) {
+    return node.kind == NodeKind::NameExpr && node.text == syntaxOf(state, target).text;
+  };
+  return isOwnVariable(state, target) && std::ranges::none_of(values, [&](Id<SyntaxNode> value) {
+           return anyNode(state.context, value, isTarget);
+         });
+}
+
 /// Appends texts, and other values of format strings, one by one after all of them have been
 /// evaluated. `read` is where the statement reads the target before them, if it does.
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
@@ -201,6 +219,15 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
     releaseIfTemporary(state, added, location);
     releaseTemporariesTo(state, mark, location);
     return;
+  }
+  // A function that makes a text can append it when nothing else is evaluated in between.
+  auto call = std::ranges::find_if(values, [&](Id<SyntaxNode> value) {
+    return infoOf(state, value).resolution == NodeResolution::FunctionCall;
+  });
+  size_t first = size_t(call - values.begin()) + 1;
+  if (first < values.size() && growsUnseen(state, target, values)) {
+    lowerStringAppend(state, target, values.first(first));
+    return lowerStringAppend(state, target, values.subspan(first));
   }
   struct Part {
     Id<IrLocal> local;
@@ -285,10 +312,7 @@ std::vector<Id<SyntaxNode>> changedParts(const LoweringState& state, Id<SyntaxNo
   // The text is read before the values are evaluated, which must not change it.
   bool isSafe = std::ranges::all_of(std::span(parts).subspan(isAppended, parts.size() - 1),
                                     [&](Id<SyntaxNode> part) { return isQuietPart(state, part); });
-  Id<Local> variable = infoOf(state, target).local;
-  bool isOwn = syntaxOf(state, target).kind == NodeKind::NameExpr &&
-               !isBoxedVariable(state, variable) && !state.addressOfLocal.contains(variable);
-  return isSafe || isOwn ? parts : std::vector<Id<SyntaxNode>>{};
+  return isSafe || isOwnVariable(state, target) ? parts : std::vector<Id<SyntaxNode>>{};
 }
 
 Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,

@@ -24,6 +24,7 @@ class TextWriter(Writer):
 
     def part(self):
         return self.pick(self.call(), self.call(), self.call(), "text", "word", "self.kept", '"-"', '"longer than eight, by far"',
+                         f"({self.pick(chr(34) + ';' + chr(34), 'word', self.call())} if n % 2 == 0 else {self.pick('text', chr(34) + '!' + chr(34), 'self.kept')})",
                          f"{self.pick('text', 'word', 'self.kept')}.slice({self.pick('n, n + 1', '0, 2', '-1, n', '3, 90')})", f"to_text({self.number()})", 'to_text(char("ü"))', "to_text(char(97 + abs(n % 26)))", '""')
 
     def sum(self, count=4):
