@@ -317,15 +317,25 @@ extend Runtime:
         return Machine.text_at(self.close_text(text, size - inner))
 
     rt_string_join(separator=string, parts=int) -> string:
-        builder = self.open_builder()
-        data = Memory.load_i64(parts + ListObject.data)
-        for i in range(Memory.load_i64(parts + ListObject.count)):
-            if i > 0:
-                self.append_text(builder, separator)
-            part = Memory.load_i64(data + i * 8)
-            size = Memory.load_i64(part + TextObject.size)
-            self.append_bytes(builder, Memory.load_i64(part + TextObject.data), size)
-        return self.take_text(builder)
+        between = Machine.text_address(separator)
+        count = Memory.load_i64(parts + ListObject.count)
+        if count == 0:
+            return ""
+        first = Memory.load_i64(parts + ListObject.data)
+        size = Memory.load_i64(between + TextObject.size) * (count - 1)
+        characters = Memory.load_i64(between + TextObject.count) * (count - 1)
+        for place in range(first, first + count * 8, 8):
+            part = Memory.load_i64(place)
+            size += Memory.load_i64(part + TextObject.size)
+            characters += Memory.load_i64(part + TextObject.count)
+        text = self.new_text(size)
+        at = Memory.load_i64(text + TextObject.data)
+        last = self.last_word(text, size)
+        for place in range(first, first + count * 8, 8):
+            if place > first:
+                at = self.write_part(at, last, between)
+            at = self.write_part(at, last, Memory.load_i64(place))
+        return Machine.text_at(self.close_text(text, characters))
 
     rt_string_from_int(value=int) -> string:
         return self.text_of_number(value, value < 0)

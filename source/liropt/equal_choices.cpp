@@ -3,7 +3,8 @@
 #include "liropt/passes.h"
 
 // A function that looks at the next letter, if there is one, leaves a choice where it is copied.
-// Who looks at the same letter again gets what the first choice has given.
+// Who looks at the same letter again gets what the first choice has given. So does who brings the
+// same number into a range again.
 namespace rung {
 namespace {
 
@@ -110,6 +111,15 @@ bool describePhi(Description& description) {
          describeWay(description, description.start, branch.falseTarget);
 }
 
+/// Whether the phi has a number that is computed on one of the ways, and no mere truth.
+bool isComputedNumber(const LirOptimizer& optimizer, Id<LirNode> phi) {
+  const LirNode& node = nodeAt(optimizer, phi);
+  return node.type == LirValueType::Int64 &&
+         std::ranges::any_of(lirOperands(optimizer.module, node), [&](Id<LirNode> value) {
+           return !isConstant(nodeAt(optimizer, resolveValue(optimizer, value)).kind);
+         });
+}
+
 uint64_t hashOf(const std::vector<int64_t>& words) {
   uint64_t hash = 0;
   for (int64_t word : words) hash = hashKeys(hash, word);
@@ -158,7 +168,10 @@ bool mergeEqualChoices(LirOptimizer& optimizer) {
                               .start = start,
                               .end = block,
                               .phi = phi};
-      if (!describePhi(description) || !(description.readsText || description.readsMemory)) break;
+      if (!describePhi(description) ||
+          !(description.readsText || description.readsMemory || isComputedNumber(optimizer, phi))) {
+        break;
+      }
       uint64_t key = hashOf(description.words);
       std::vector<KnownPhi>& known = table[key];
       auto isSame = [&](const KnownPhi& other) { return other.words == description.words; };

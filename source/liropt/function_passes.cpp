@@ -86,6 +86,7 @@ void turnSlotsIntoValues(LirOptimizer& optimizer) {
     if (!changed) break;
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
+    runPass(optimizer, "readPackedParts", readPackedParts, AfterPass::Simplify);
   }
 }
 
@@ -163,6 +164,9 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
     bypassEmptyBlocks(optimizer);
     changed = true;
+    if (runAndMerge(optimizer, "selectSteadyValues", selectSteadyValues, simplify)) {
+      runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    }
     if (runPass(optimizer, "separatePlainLoops", separatePlainLoops, simplify)) {
       runPass(optimizer, "rotateLoops", rotateLoops, simplify);
       mergeEqualValues(optimizer);

@@ -176,27 +176,27 @@ bool choosesChild(const LirOptimizer& optimizer, const Choice& choice, Id<LirNod
   return object && object == objectFrom(choice.whenFalse);
 }
 
-/// Whether the choice is between few values that take little to compute, and a select of them is no
-/// disadvantage.
-bool isWorthwhile(const LirOptimizer& optimizer, const Choice& choice, int32_t addressMark) {
+/// Whether the choice is between few values that take little to compute. `fits` tells whether a
+/// select may take the place of a phi.
+template <typename Fits>
+bool isSmallChoice(const LirOptimizer& optimizer, const Choice& choice, Fits fits) {
   std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, choice.join);
-  return !phis.empty() && phis.size() <= maximumPhis &&
-         std::none_of(phis.begin(), phis.end(),
-                      [&](Id<LirNode> phi) {
-                        if (isFloat(nodeAt(optimizer, phi).type)) {
-                          return !selectsExtreme(optimizer, choice, phi);
-                        }
-                        return optimizer.mark[phi] == addressMark &&
-                               !choosesWay(optimizer, choice, phi) &&
-                               !choosesChild(optimizer, choice, phi);
-                      }) &&
+  return !phis.empty() && phis.size() <= maximumPhis && std::ranges::all_of(phis, fits) &&
          lirBlocks(optimizer.module, nodeAt(optimizer, phis[0])).size() <= maximumEntries &&
          onlyComputes(optimizer, choice.arms);
 }
 
-/// Without a join when the block ends in no such choice. `addressMark` is that of values that had
-/// better stay behind branches.
-Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMark) {
+/// The same when a select is no disadvantage.
+bool isWorthwhile(const LirOptimizer& optimizer, const Choice& choice, int32_t addressMark) {
+  return isSmallChoice(optimizer, choice, [&](Id<LirNode> phi) {
+    if (isFloat(nodeAt(optimizer, phi).type)) return selectsExtreme(optimizer, choice, phi);
+    return optimizer.mark[phi] != addressMark || choosesWay(optimizer, choice, phi) ||
+           choosesChild(optimizer, choice, phi);
+  });
+}
+
+/// Without a join when the block ends in no choice.
+Choice findChoice(const LirOptimizer& optimizer, int position) {
   Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
   Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
   if (!branch) return {};
@@ -213,8 +213,7 @@ Choice findChoice(const LirOptimizer& optimizer, int position, int32_t addressMa
     choice.arms.push_back(choice.whenFalse = node.falseTarget);
     choice.join = falseTarget;
   }
-  if (!choice.join || choice.join == block) return {};
-  return isWorthwhile(optimizer, choice, addressMark) ? choice : Choice{};
+  return choice.join == block ? Choice{} : choice;
 }
 
 void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
@@ -257,6 +256,43 @@ void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
   nodes.push_back(newBranch(optimizer, choice.join));
   growNodeTables(optimizer);
 }
+
+/// Behind a block that has become straight: it may be an arm of the one before it. -1: there are
+/// several.
+int onlyPredecessor(const LirOptimizer& optimizer, int position) {
+  const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];
+  return predecessors.size() == 1 ? predecessors[0] : -1;
+}
+
+/// Knows what is the same in each round of a loop.
+struct SteadyValues {
+  const LirOptimizer& optimizer;
+  LoopNest nest;
+  int32_t firstMark = 0;  // see `markPlaces`
+
+  bool contains(Id<LirNode> value, int loop, int depth = 0) const {
+    constexpr int maximumDepth = 6;
+    value = resolveValue(optimizer, value);
+    int place = optimizer.mark[value] - firstMark;  // negative for new selects
+    if (place >= 0 && !nest.isInLoop(place, loop)) return true;
+    const LirNode& node = nodeAt(optimizer, value);
+    if (isConstant(node.kind)) return true;
+    if (depth == maximumDepth || !isNumberable(optimizer, value)) return false;
+    for (Id<LirNode> used : lirUsedValues(optimizer.module, node)) {
+      if (used && !contains(used, loop, depth + 1)) return false;
+    }
+    return true;
+  }
+  /// Whether the choice is always the same one, so that it can be made in front of the loop.
+  bool areChosen(const Choice& choice, int loop) const {
+    return contains(nodeAt(optimizer, choice.branch).a, loop) &&
+           isSmallChoice(optimizer, choice, [&](Id<LirNode> phi) {
+             return !isFloat(nodeAt(optimizer, phi).type) &&
+                    contains(valueFrom(optimizer, phi, choice.whenTrue), loop) &&
+                    contains(valueFrom(optimizer, phi, choice.whenFalse), loop);
+           });
+  }
+};
 
 /// The text whose length the branch compares with a short one.
 Id<LirNode> textOfLengthTest(const LirOptimizer& optimizer, Id<LirNode> branch) {
@@ -418,15 +454,33 @@ bool convertBranchesToSelects(LirOptimizer& optimizer) {
   int32_t addressMark = markAddresses(optimizer);
   bool changed = false;
   for (int start = 0; start < optimizer.graph.size(); start++) {
-    // A block that has become straight may be an arm of the one before it.
     for (int position = start; position >= 0;) {
       changed |= joinTextCompare(optimizer, position, addressMark);
-      Choice choice = findChoice(optimizer, position, addressMark);
-      if (!choice.join) break;
+      Choice choice = findChoice(optimizer, position);
+      if (!choice.join || !isWorthwhile(optimizer, choice, addressMark)) break;
       convert(optimizer, position, choice);
       changed = true;
-      const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];
-      position = predecessors.size() == 1 ? predecessors[0] : -1;
+      position = onlyPredecessor(optimizer, position);
+    }
+  }
+  return changed;
+}
+
+bool selectSteadyValues(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  if (!hasReturningEdge(optimizer.graph)) return false;
+  SteadyValues steady{optimizer,
+                      findLoopNest(optimizer, findLoops(optimizer, computeDominators(optimizer))),
+                      markPlaces(optimizer)};
+  bool changed = false;
+  for (int start = 0; start < optimizer.graph.size(); start++) {
+    int loop = steady.nest.innermost[size_t(start)];
+    for (int position = start; loop >= 0 && position >= 0;) {
+      Choice choice = findChoice(optimizer, position);
+      if (!choice.join || !steady.areChosen(choice, loop)) break;
+      convert(optimizer, position, choice);
+      changed = true;
+      position = onlyPredecessor(optimizer, position);
     }
   }
   return changed;

@@ -78,6 +78,8 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// The same for the fields of a slot in which an index finds elements of arrays.
 bool splitFieldsFromArrays(LirOptimizer& optimizer);
+/// Reads what was joined to one number where it comes from.
+bool readPackedParts(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
@@ -181,6 +183,9 @@ bool decideBranches(LirOptimizer& optimizer);
 bool decidePhiTests(LirOptimizer& optimizer);
 /// Computes both ways of small choices and selects what counts. Leaves blocks that nothing reaches.
 bool convertBranchesToSelects(LirOptimizer& optimizer);
+/// The same for choices that a loop makes anew in each round with the same result: selects can
+/// leave it.
+bool selectSteadyValues(LirOptimizer& optimizer);
 /// Selects 1 or 0 where a branch does nothing but choose between them, also when other ways join
 /// it. Leaves blocks that nothing reaches.
 bool selectTruths(LirOptimizer& optimizer);

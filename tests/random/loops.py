@@ -21,7 +21,8 @@ class LoopWriter(Writer):
         """An index that stays in a list which is long enough."""
         length = self.pick("k", "m", "self.size", "length(xs)", "length(xs)", "3", "8", "55")
         return self.pick(f"({index}) & {self.pick('3', '7', 'k')}", f"({index}) % {length}", f"({index} + {length}) % {length}",
-                         f"({index} + 9) % 9", f"({index} - 1 + 22) % 11")
+                         f"({index} + 9) % 9", f"({index} - 1 + 22) % 11",
+                         f"self.wrap({index})", f"self.wrap({index})")
 
     def chosen(self, name):
         """The index of a neighbour that is another one at the border."""
@@ -159,6 +160,13 @@ class LoopWriter(Writer):
             self.spots.push(Spot())
         for i in range(size * 30):
             self.many.push(i * 7919 % 1009)
+
+    wrap(i=int) -> int:
+        if i < 0:
+            return i + self.size
+        if i >= self.size:
+            return i - self.size
+        return i
 """)
         for number in range(FUNCTIONS):
             self.line(1, f"loop{number}(a=int, b=int, k=int, m=int, xs=[int], ys=[int], maybe=null([int])) -> int:")

@@ -693,6 +693,7 @@ Main:
         for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
             print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
         print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
+        print(self.diagonals(3, [1, 2, 3, 4, 5, 6, 7, 8, 9]), self.diagonals(1, [5]))
         for text in ["", "a", "banana split"]:
             print(self.counted(text), self.other_counters(text))
         print(self.chain(97, 30), self.chain(-97, 30), self.chain(1, 3))
@@ -831,6 +832,23 @@ Main:
             sum = sum * 3 + values[(i + by) % size] - values[i & 3]
         for i in range(by & 7, size if step > 0 else -1, step):
             sum = sum * 5 + values[i]
+        return sum
+
+    brought_back(at=int, size=int) -> int:
+        if at < 0:
+            return at + size
+        if at >= size:
+            return at - size
+        return at
+
+    # The rows above and below stay the same for all cells of a row.
+    diagonals(size=int, cells=[int]) -> int:
+        sum = 0
+        for y in range(size):
+            for x in range(size):
+                above = cells[self.brought_back(y - 1, size) * size + self.brought_back(x - 1, size)]
+                below = cells[self.brought_back(y + 1, size) * size + self.brought_back(x - 1, size)]
+                sum = sum * 3 + above * 2 - below + cells[self.brought_back(y - 1, size) * size + x]
         return sum
 
     # The second look finds the same, but leaves another mark.

@@ -139,7 +139,8 @@ Main:
                 end = letters.slice(cut, size)
                 texts.push(f"{start}{end}{-cut}")
                 texts.push(start + "-" + end)
-                for part in [start, end, to_text(-cut), start, "-", end]:
+                texts.push("é".join([start, end]))
+                for part in [start, end, to_text(-cut), start, "-", end, start, "é", end]:
                     expected += part
         found = ""
         for text in texts:
