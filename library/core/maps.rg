@@ -161,7 +161,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + MapEntry.key, key) != 0
                     if Memory.load_i64(map + MapObject.count) != count or self.rt_map_end(map) != end:
@@ -184,7 +184,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     return entry
             at = at + 1 & mask
@@ -200,7 +200,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
                     if own == text or self.rt_string_equals(own, text):
@@ -254,7 +254,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash and self.same_words(entry + MapEntry.key, key, entry + self.value_offset(map)):
                     return entry
             at = at + 1 & mask
@@ -462,85 +462,79 @@ extend Runtime:
         hash = self.hash_words(key, self.value_offset(map) - MapEntry.key)
         return self.find_words_entry(map, key, hash)
 
-    # The address of the value, which is new when the key was not there.
+    # Gives the entry of the key, which is new when the key was not there.
     rt_map_entry(map=int, key=int, default=int, borrowed=int) -> int:
         hash = self.hash_key(map, key)
         entry = self.find_entry(map, key, hash)
         if entry == 0:
-            return self.new_value(map, key, default, borrowed, hash)
+            return self.new_entry(map, key, default, borrowed, hash)
         if borrowed == 0:
             self.release_value(Memory.load_i64(map + MapObject.key), key)
         self.release_value(Memory.load_i64(map + MapObject.value), default)
-        return entry + self.value_offset(map)
+        return entry
 
-    new_value(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
+    new_entry(map=int, key=int, default=int, borrowed=int, hash=int) -> int:
         if borrowed != 0:
             self.retain_value(Memory.load_i64(map + MapObject.key), key)
         entry = self.add_entry(map, self.first_word(map, key, hash), hash)
         self.fill_entry(map, entry, key, default)
-        return entry + self.value_offset(map)
+        return entry
 
     # The same where the value takes a word.
     rt_map_entry_word(map=int, key=int, default=int) -> int:
         entry = self.rt_map_find_word(map, key, MapEntry.size_of_words)
-        if entry != 0:
-            return entry + MapEntry.value_of_word
-        place = self.rt_map_add_word(map, key)
-        Memory.store_64(place, default)
-        return place
+        if entry == 0:
+            entry = self.rt_map_add_word(map, key)
+            Memory.store_64(entry + MapEntry.value_of_word, default)
+        return entry
 
     # The key is borrowed.
     rt_map_entry_text(map=int, text=int, default=int) -> int:
         hash = self.hash_text(text)
         entry = self.find_text_entry(map, text, hash)
-        if entry != 0:
-            return entry + MapEntry.value
-        self.rt_retain(text)
-        place = self.new_place_of_text(map, hash, text)
-        Memory.store_64(place, default)
-        return place
+        if entry == 0:
+            self.rt_retain(text)
+            entry = self.new_entry_of_text(map, hash, text)
+            Memory.store_64(entry + MapEntry.value, default)
+        return entry
 
-    # The address of the value, which is all zeros when the key was not there.
+    # The same, but the value is all zeros when the key was not there.
     rt_map_place_word(map=int, key=int) -> int:
         hash = self.spread_word(key)
         entry = self.find_word_entry(map, key, hash, self.entry_size(map))
-        if entry != 0:
-            return entry + MapEntry.value_of_word
-        return self.new_place(map, key, hash)
+        return entry if entry != 0 else self.new_cleared_entry(map, key, hash)
 
     # The key is borrowed.
     rt_map_place_text(map=int, text=int) -> int:
         hash = self.hash_text(text)
         entry = self.find_text_entry(map, text, hash)
-        if entry != 0:
-            return entry + MapEntry.value
-        return self.new_cleared_place_of_text(map, hash, text)
+        return entry if entry != 0 else self.new_cleared_entry_of_text(map, hash, text)
 
-    new_cleared_place_of_text(map=int, hash=int, text=int) -> int:
+    new_cleared_entry_of_text(map=int, hash=int, text=int) -> int:
         self.rt_retain(text)
-        place = self.new_place(map, hash, hash)
-        Memory.store_64(place - 8, text)
-        return place
+        entry = self.new_cleared_entry(map, hash, hash)
+        Memory.store_64(entry + MapEntry.key, text)
+        return entry
 
     # The same two for the entry that a search for the key has given, or 0. It becomes the last one, as
     # if it had left the map before.
     rt_map_renew_word(map=int, key=int, entry=int) -> int:
         hash = self.spread_word(key)
         if entry == 0:
-            return self.new_place(map, key, hash)
+            return self.new_cleared_entry(map, key, hash)
         if self.is_full(map):
             self.make_room(map)
             entry = self.find_word_entry(map, key, hash, self.entry_size(map))
-        return self.move_to_end(map, entry, hash) + MapEntry.value_of_word
+        return self.move_to_end(map, entry, hash)
 
     rt_map_renew_text(map=int, text=int, entry=int) -> int:
         if entry == 0:
-            return self.new_cleared_place_of_text(map, self.hash_text(text), text)
+            return self.new_cleared_entry_of_text(map, self.hash_text(text), text)
         hash = Memory.load_i64(entry)
         if self.is_full(map):
             self.make_room(map)
             entry = self.find_text_entry(map, text, hash)
-        return self.move_to_end(map, entry, hash) + MapEntry.value
+        return self.move_to_end(map, entry, hash)
 
     # There is room for a new entry, whose place and number this one takes.
     move_to_end(map=int, entry=int, hash=int) -> int:
@@ -558,18 +552,17 @@ extend Runtime:
             self.find_first(map)
         return last
 
-    new_place(map=int, start=int, hash=int) -> int:
+    new_cleared_entry(map=int, start=int, hash=int) -> int:
         entry = self.add_entry(map, start, hash)
-        place = entry + self.value_offset(map)
-        for at in range(place, entry + self.entry_size(map), 8):  # a word or a few
+        for at in range(entry + self.value_offset(map), entry + self.entry_size(map), 8):  # a word or a few
             Memory.store_64(at, 0)
-        return place
+        return entry
 
-    # The place for the value of a key that the map lacks.
+    # The new entry of a key that the map lacks. The caller stores the value.
     rt_map_add_word(map=int, key=int) -> int:
         if self.is_full(map):
             return self.add_word_with_room(map, key)
-        return self.append_entry(map, key, self.spread_word(key)) + MapEntry.value_of_word
+        return self.append_entry(map, key, self.spread_word(key))
 
     add_word_with_room(map=int, key=int) -> int:
         self.make_room(map)
@@ -581,18 +574,18 @@ extend Runtime:
         if hash >= 0:
             return self.rt_map_place_text(map, text)
         self.rt_retain(text)
-        return self.new_place_of_text(map, hash, text)
+        return self.new_entry_of_text(map, hash, text)
 
-    new_place_of_text(map=int, hash=int, text=int) -> int:
+    new_entry_of_text(map=int, hash=int, text=int) -> int:
         if self.is_full(map):
-            return self.new_place_of_text_with_room(map, hash, text)
+            return self.new_entry_of_text_with_room(map, hash, text)
         entry = self.append_entry(map, hash, hash)
         Memory.store_64(entry + MapEntry.key, text)
-        return entry + MapEntry.value
+        return entry
 
-    new_place_of_text_with_room(map=int, hash=int, text=int) -> int:
+    new_entry_of_text_with_room(map=int, hash=int, text=int) -> int:
         self.make_room(map)
-        return self.new_place_of_text(map, hash, text)
+        return self.new_entry_of_text(map, hash, text)
 
     rt_map_fail_word_key(map=int, key=int, location=int):
         place = self.rt_memory_alloc(8)
@@ -618,7 +611,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == key:
                     self.leave_slot(slots, mask, at)
                     self.leave_map(map, entry, position - 1)
@@ -658,7 +651,7 @@ extend Runtime:
     find_first(map=int):
         first = Memory.load_u32(map + MapObject.first)
         bound = Memory.load_i64(map + MapObject.bound)
-        while first < bound and not self.rt_map_entry_used(map, first):
+        while first < bound and not self.entry_used(map, first):
             first += 1
         Memory.store_32(map + MapObject.first, first)
 
@@ -692,8 +685,8 @@ extend Runtime:
             data = Memory.load_i64(list + ListObject.data)
             place = data
             for i in range(Memory.load_i64(map + MapObject.bound)):
-                if self.rt_map_entry_used(map, i):
-                    value = self.rt_map_entry_at(map, i) + offset
+                if self.entry_used(map, i):
+                    value = self.entry_at(map, i) + offset
                     if size == 8:
                         Memory.store_64(place, Memory.load_i64(value))
                     else:
@@ -703,17 +696,25 @@ extend Runtime:
             self.rt_array_retain(description, data, count)
         return list
 
-    rt_map_entry_used(map=int, position=int) -> bool:
-        return Memory.load_i64(self.rt_map_entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
+    entry_used(map=int, position=int) -> bool:
+        return self.rt_map_entry_used(map, position, self.entry_size(map))
 
-    rt_map_entry_at(map=int, position=int) -> int:
-        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
+    entry_at(map=int, position=int) -> int:
+        return self.rt_map_entry_at(map, position, self.entry_size(map))
+
+    rt_map_entry_used(map=int, position=int, entry_size=int) -> bool:
+        if Memory.load_i64(self.rt_map_entry_at(map, position, entry_size)) != 0:
+            return true
+        return position + 1 == Memory.load_u32(map + MapObject.zero)
+
+    rt_map_entry_at(map=int, position=int, entry_size=int) -> int:
+        return Memory.load_i64(map + MapObject.entries) + position * entry_size
 
     entry_key(map=int, position=int) -> int:
-        return self.rt_map_entry_at(map, position) + self.key_offset(map)
+        return self.entry_at(map, position) + self.key_offset(map)
 
     entry_value(map=int, position=int) -> int:
-        return self.rt_map_entry_at(map, position) + self.value_offset(map)
+        return self.entry_at(map, position) + self.value_offset(map)
 
     # The number of the first entry.
     rt_map_start(map=int) -> int:
@@ -768,8 +769,8 @@ extend Runtime:
         copy = self.rt_map_new(Memory.load_i64(map + MapObject.key), Memory.load_i64(map + MapObject.value))
         size = self.entry_size(map)
         for i in range(Memory.load_i64(map + MapObject.bound)):
-            if self.rt_map_entry_used(map, i):
-                entry = self.rt_map_entry_at(map, i)
+            if self.entry_used(map, i):
+                entry = self.entry_at(map, i)
                 Memory.copy_memory(self.add_entry(copy, Memory.load_i64(entry), self.entry_hash(map, entry)), entry, size)
         return copy
 
@@ -795,7 +796,7 @@ extend Runtime:
         end = self.rt_map_end(left)
         i = 0
         while i < Memory.load_i64(left + MapObject.bound):
-            if self.rt_map_entry_used(left, i):
+            if self.entry_used(left, i):
                 key = self.entry_key(left, i)
                 entry = self.find_entry(right, key, self.hash_key(right, key))
                 if entry == 0:

@@ -53,6 +53,7 @@ struct FunctionFacts {
   bool makesObject = false;   // the library gives back a new object
   int8_t pushedBytes = 0;     // the library appends an element of this size to a list
   bool changesMap = false;    // the library changes the entries of a map, and nothing else
+  bool givesEntry = false;    // of the map in argument 0 for the key in argument 1
   ReferenceRole role = ReferenceRole::None;  // does nothing but count references, of its argument
   Text countedType{};                        // the same for a retain and its release
   std::vector<ParameterFacts> parameters{};  // empty when nothing is known

@@ -69,7 +69,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   const LirOptimizer& optimizer = functions.optimizer;
   const auto& [cost, callSites, isLeaf, isQuick, readsText, mayFail, isPure, returnsFlag, writes,
                noReturn, addressTaken, isOpaque, isInCircle, makesObject, pushedBytes, changesMap,
-               role, countedType, parameters, returnedParameter] = optimizer.facts[id];
+               givesEntry, role, countedType, parameters, returnedParameter] = optimizer.facts[id];
   mixValue(hasher, cost);
   // Passes only ask whether there is one call, two, or more. Otherwise a new call anywhere would
   // change the keys of all that it calls.
@@ -88,7 +88,7 @@ void hashFacts(const OptimizedFunctions& functions, StructuralHasher& hasher, Id
   int64_t flags = 0;
   for (bool flag :
        {isLeaf, isQuick, readsText, mayFail, isPure, returnsFlag, noReturn, addressTaken, isOpaque,
-        isInCircle, makesObject, changesMap, isSpecialFunction(optimizer.module, id),
+        isInCircle, makesObject, changesMap, givesEntry, isSpecialFunction(optimizer.module, id),
         optimizer.module.functions[id].text.empty()}) {
     flags = flags << 1 | int64_t(flag);
   }

@@ -78,6 +78,8 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// The same for the fields of a slot in which an index finds elements of arrays.
 bool splitFieldsFromArrays(LirOptimizer& optimizer);
+/// Reads what was joined to one number where it comes from.
+bool readPackedParts(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);

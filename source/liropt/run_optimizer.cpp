@@ -27,13 +27,20 @@ constexpr RuntimeFunction pureFunctions[] = {
     RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
 };
 
-/// Functions of the library that change the entries of a map, and nothing else. Some give back the
-/// place of one.
+/// Functions of the library that change the entries of a map, and nothing else.
 constexpr RuntimeFunction mapChanges[] = {
     RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, RuntimeFunction::MapPlaceWord,
     RuntimeFunction::MapPlaceText, RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText,
     RuntimeFunction::MapAddWord,   RuntimeFunction::MapAddText,   RuntimeFunction::MapRemoveWord,
     RuntimeFunction::MapTakeOut,
+};
+
+/// Functions of the library that give the entry of a key, the later ones a new one if need be.
+constexpr RuntimeFunction entryFunctions[] = {
+    RuntimeFunction::MapFindWord,  RuntimeFunction::MapFindText,  RuntimeFunction::MapEntryWord,
+    RuntimeFunction::MapEntryText, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText,
+    RuntimeFunction::MapRenewWord, RuntimeFunction::MapRenewText, RuntimeFunction::MapAddWord,
+    RuntimeFunction::MapAddText,
 };
 
 void findLibraryFunctions(LirOptimizer& optimizer) {
@@ -58,6 +65,9 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   for (RuntimeFunction function : mapChanges) {
     if (Id<LirFunction> found = find(function)) optimizer.facts[found].changesMap = true;
+  }
+  for (RuntimeFunction function : entryFunctions) {
+    if (Id<LirFunction> found = find(function)) optimizer.facts[found].givesEntry = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),

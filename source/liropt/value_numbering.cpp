@@ -75,6 +75,10 @@ struct KnownMemory {
   bool operator==(const KnownMemory&) const = default;
 };
 
+/// Whether this is the entry of a map, which a call has given. The call stands in place of the
+/// address.
+bool isOfEntry(const MemoryAccess& known) { return known.type == LirValueType::None; }
+
 /// The ways to a block leave different values in the same place, which belongs to the program: for
 /// the lengths of lists there are better ways.
 struct MemoryJoin {
@@ -94,7 +98,9 @@ Id<LirNode> valueOf(LoadSearch& search, const KnownMemory& memory) {
   LirOptimizer& optimizer = search.optimizer;
   auto join = size_t(memory.join);
   if (search.joins[join].phi) return search.joins[join].phi;
-  Id<LirNode> phi = lirAppendNode(optimizer.module, LirOpKind::Phi, memory.access.type);
+  LirValueType type = memory.access.type;
+  if (isOfEntry(memory.access)) type = nodeAt(optimizer, memory.access.address.base).type;
+  Id<LirNode> phi = lirAppendNode(optimizer.module, LirOpKind::Phi, type);
   growNodeTables(optimizer);
   search.joins[join].phi = phi;
   for (const auto& [block, left] : search.joins[join].ways) {
@@ -120,11 +126,33 @@ bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> id) {
                     callee == known.mapFindPair || callee == known.mapFindWords);
 }
 
-bool isSameSearch(const LirOptimizer& optimizer, Id<LirNode> known, Id<LirNode> search) {
-  const LirNode& a = nodeAt(optimizer, known);
-  const LirNode& b = nodeAt(optimizer, search);
-  return isMapSearch(optimizer, known) && a.symbol == b.symbol &&
-         std::ranges::equal(lirOperands(optimizer.module, a), lirOperands(optimizer.module, b));
+bool givesEntry(const LirOptimizer& optimizer, Id<LirNode> id) {
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return callee && optimizer.facts[callee].givesEntry;
+}
+
+/// Whether both calls give the entry of the same key in the same map.
+bool giveSameEntry(const LirOptimizer& optimizer, Id<LirNode> first, Id<LirNode> second) {
+  std::span<const Id<LirNode>> a = lirOperands(optimizer.module, nodeAt(optimizer, first));
+  std::span<const Id<LirNode>> b = lirOperands(optimizer.module, nodeAt(optimizer, second));
+  if (givesEntry(optimizer, first) && givesEntry(optimizer, second))
+    return a[0] == b[0] && a[1] == b[1];
+  return isMapSearch(optimizer, first) && isMapSearch(optimizer, second) &&
+         nodeAt(optimizer, first).symbol == nodeAt(optimizer, second).symbol &&
+         std::ranges::equal(a, b);
+}
+
+/// What is known of the entry that the call gives.
+auto findEntry(const LirOptimizer& optimizer, const std::vector<KnownMemory>& known,
+               Id<LirNode> call) {
+  return std::ranges::find_if(known, [&](const KnownMemory& memory) {
+    return isOfEntry(memory.access) && giveSameEntry(optimizer, memory.access.address.base, call);
+  });
+}
+
+bool isSamePlace(const LirOptimizer& optimizer, const MemoryAccess& a, const MemoryAccess& b) {
+  return a == b ||
+         (isOfEntry(a) && isOfEntry(b) && giveSameEntry(optimizer, a.address.base, b.address.base));
 }
 
 void forwardBlockLoads(LoadSearch& search, Id<LirBlock> block, std::vector<KnownMemory>& known) {
@@ -156,17 +184,22 @@ void forwardBlockLoads(LoadSearch& search, Id<LirBlock> block, std::vector<Known
       store.isAppend = false;
       if (nodeAt(optimizer, node.a).type == node.type) remember(store, node.a);
     } else if (isMapSearch(optimizer, id)) {
-      auto same = std::find_if(known.begin(), known.end(), [&](const KnownMemory& memory) {
-        return memory.value && isSameSearch(optimizer, memory.value, id);
-      });
+      auto same = findEntry(optimizer, known, id);
       if (same != known.end()) {
-        optimizer.replacement[id] = same->value;
+        Id<LirNode> entry = valueOf(search, *same);
+        optimizer.replacement[id] = entry;
       } else {
         // Values of the program and counts of references lie elsewhere than what is searched. A key
         // at an address is such a value.
         bool readsKey = calleeFunction(optimizer, id) == optimizer.known.mapFindWords;
         remember({.address = {id}, .isTyped = !readsKey}, id);
       }
+    } else if (givesEntry(optimizer, id)) {
+      auto same = findEntry(optimizer, known, id);
+      MemoryAccess entry =
+          same != known.end() ? same->access : MemoryAccess{.address = {id}, .isTyped = true};
+      forgetChanged(optimizer, id, known);
+      remember(entry, id);
     } else {
       forgetChanged(optimizer, id, known);
     }
@@ -182,8 +215,8 @@ std::vector<KnownMemory> knownBehind(LoadSearch& search, const std::vector<int>&
     left.clear();
     for (int way : ways) {
       const std::vector<KnownMemory>& there = search.known[size_t(way)];
-      auto found = std::find_if(there.begin(), there.end(), [&memory](const KnownMemory& same) {
-        return memory.access == same.access;
+      auto found = std::find_if(there.begin(), there.end(), [&](const KnownMemory& same) {
+        return isSamePlace(search.optimizer, memory.access, same.access);
       });
       if (found == there.end()) break;
       left.push_back(&*found);

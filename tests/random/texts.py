@@ -24,6 +24,7 @@ class TextWriter(Writer):
 
     def part(self):
         return self.pick(self.call(), self.call(), self.call(), "text", "word", "self.kept", '"-"', '"longer than eight, by far"',
+                         f"({self.pick(chr(34) + ';' + chr(34), 'word', self.call())} if n % 2 == 0 else {self.pick('text', chr(34) + '!' + chr(34), 'self.kept')})",
                          f"{self.pick('text', 'word', 'self.kept')}.slice({self.pick('n, n + 1', '0, 2', '-1, n', '3, 90')})", f"to_text({self.number()})", 'to_text(char("ü"))', "to_text(char(97 + abs(n % 26)))", '""')
 
     def sum(self, count=4):
@@ -37,7 +38,7 @@ class TextWriter(Writer):
         form = self.random.randrange(17)
         name = self.pick("word", "word", "word", "self.kept")
         if form < 6:
-            self.line(depth, f"{name} += {self.sum()}")
+            self.line(depth, self.pick(f"{name} += {self.sum()}", f"{name} += {self.sum()}", f"{name}.append({self.sum(3)})"))
         elif form < 8:
             self.line(depth, f"{name} = {self.sum()}")
         elif form == 8:
@@ -92,7 +93,7 @@ class TextWriter(Writer):
         if self.chance(0.3):
             self.known = number + 1
             self.line(2, "if n > 0 and n < 50:", f"    return {self.pick('word + ', '')}self.f{number}(n / 2, word.slice(0, 9)){self.pick(' + text', '')}")
-        result = self.pick("word", "word", self.sum(), self.sum(), "word + " + self.sum())
+        result = self.pick("word", "word", self.sum(), self.sum(), "word + " + self.sum(), f"{self.sum(2)} if n % 3 == 0 else {self.part()} if n > 5 else word")
         if not any(re.search(r"(?<!^)\bword\b", line.strip()) for line in self.lines[start:] + [f" {result}"]):
             result = "word"
         self.line(2, f"return {result}", "")

@@ -108,23 +108,32 @@ int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
   return mapKeyOffset(state, map) + inWholeWords(typeSizeOf(state, state.context.types[map].first));
 }
 
+Id<LirNode> mapEntrySize(CodegenState& state, Id<Type> map) {
+  int64_t valueSize = typeSizeOf(state, state.context.types[map].second);
+  return constInt64(state, mapValueOffset(state, map) + inWholeWords(valueSize));
+}
+
+/// The address of the value in an entry of the map in operand 0.
+Id<LirNode> valueInEntry(CodegenState& state, const IrNode& node, Id<LirNode> entry) {
+  return lirAddOffset(state.module, entry, mapValueOffset(state, operandType(state, node, 0)));
+}
+
 /// The entry of the key, or 0.
 Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
   const Type type = state.context.types[map];
   KeyKind kind = keyKindOf(state, type.first);
-  int64_t entrySize = mapValueOffset(state, map) + inWholeWords(typeSizeOf(state, type.second));
   if (kind == KeyKind::Words && typeSizeOf(state, type.first) == 2 * wordSize) {
     std::vector<Id<LirNode>> words = keyWords(state, type.first, operandSlot(state, node, 1));
     return callRuntimeFunction(
         state, RuntimeFunction::MapFindPair,
-        {operandValue(state, node, 0), words[0], words[1], constInt64(state, entrySize)});
+        {operandValue(state, node, 0), words[0], words[1], mapEntrySize(state, map)});
   }
   MapKey key =
       mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
              kind == KeyKind::Words ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
   std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
-  if (isWordKey(kind)) arguments.push_back(constInt64(state, entrySize));
+  if (isWordKey(kind)) arguments.push_back(mapEntrySize(state, map));
   return callRuntimeFunction(state, key.function, arguments);
 }
 
@@ -140,12 +149,12 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   const Type& map = state.context.types[operandType(state, node, 0)];
   MapKey key =
       mapKey(state, node, RuntimeFunction::MapEntryWord, RuntimeFunction::MapEntryText, {});
-  Id<LirNode> place = callRuntimeFunction(
+  Id<LirNode> entry = callRuntimeFunction(
       state, key.function,
       {operandValue(state, node, 0), key.value, loadBits(state, map.second, value)});
   bool isBorrowed = node.integer == 1;
   if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
-  return place;
+  return valueInEntry(state, node, entry);
 }
 
 /// Copies a record to where the same references are. Those of long ones are written again.
@@ -168,13 +177,20 @@ void copyPlainFields(CodegenState& state, Id<Type> type, Id<LirNode> to, Id<LirN
 void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, int64_t offset) {
   Id<LirNode> entry =
       callRuntimeFunction(state, RuntimeFunction::MapEntryAt,
-                          {operandValue(state, node, 0), operandAsInt(state, node, 1)});
+                          {operandValue(state, node, 0), operandAsInt(state, node, 1),
+                           mapEntrySize(state, operandType(state, node, 0))});
   Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, lirAddOffset(state.module, entry, offset), type);
   if (!lendsResult(node)) retainValueAt(state, type, slot);
 }
 
 }  // namespace
+
+Id<LirNode> lowerMapEntryUsed(CodegenState& state, const IrNode& node) {
+  return callRuntimeFunction(state, RuntimeFunction::MapEntryUsed,
+                             {operandValue(state, node, 0), operandAsInt(state, node, 1),
+                              mapEntrySize(state, operandType(state, node, 0))});
+}
 
 void lowerMapEntryKey(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
@@ -193,8 +209,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   bool isRenewed = node.builtin == BuiltinOperation::MapRenew;
   if (returnsRecord(node)) {
     Id<LirNode> entry = findMapEntry(state, node);
-    copyPlainFields(state, type.second,
-                    lirAddOffset(state.module, entry, mapValueOffset(state, map)), value);
+    copyPlainFields(state, type.second, valueInEntry(state, node, entry), value);
     if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
     return;
   }
@@ -210,7 +225,8 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
             : mapKey(state, node, RuntimeFunction::MapPlaceWord, RuntimeFunction::MapPlaceText, {});
     std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
     if (isRenewed) arguments.push_back(findMapEntry(state, node));
-    Id<LirNode> place = callRuntimeFunction(state, key.function, arguments);
+    Id<LirNode> place =
+        valueInEntry(state, node, callRuntimeFunction(state, key.function, arguments));
     if (!isRefCountedType(state.context, type.second)) {
       copyValue(state, place, value, type.second, inMap);
     } else if (borrowsValue(node)) {
@@ -235,8 +251,9 @@ void lowerMapAdd(CodegenState& state, const IrNode& node) {
   const Type type = state.context.types[operandType(state, node, 0)];
   Id<LirNode> value = operandSlot(state, node, 2);
   MapKey key = mapKey(state, node, RuntimeFunction::MapAddWord, RuntimeFunction::MapAddText, {});
-  Id<LirNode> place =
+  Id<LirNode> entry =
       callRuntimeFunction(state, key.function, {operandValue(state, node, 0), key.value});
+  Id<LirNode> place = valueInEntry(state, node, entry);
   copyValue(state, place, value, type.second, inMap);
   if (borrowsValue(node)) retainValueAt(state, type.second, place);
   if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
@@ -250,7 +267,7 @@ void lowerMapGet(CodegenState& state, const IrNode& node) {
   branchOn(module, isNotNull(state, entry), [&] {
     Id<Type> value = state.context.types[map].second;
     Id<LirNode> payload = nullablePayloadAddress(state, result.type, result.slot);
-    copyValue(state, payload, lirAddOffset(module, entry, mapValueOffset(state, map)), value);
+    copyValue(state, payload, valueInEntry(state, node, entry), value);
     if (node.integer != 1) retainValueAt(state, value, payload);
     markPresent(state, result.type, result.slot);
   });
@@ -271,8 +288,7 @@ Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
   // The entry leaves the map before its key and value end.
   auto takeValue = [&](Id<LirNode> entry) {
     Id<LirNode> value = newValueSlot(state, type.second);
-    copyValue(state, value, lirAddOffset(module, entry, mapValueOffset(state, mapType)),
-              type.second);
+    copyValue(state, value, valueInEntry(state, node, entry), type.second);
     return value;
   };
   if (!isKeyCounted && isWordKey(keyKindOf(state, type.first)) &&
@@ -308,9 +324,10 @@ Id<LirNode> lowerMapRemove(CodegenState& state, const IrNode& node) {
 Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
   Id<LirNode> value = operandSlot(state, node, 2);
   if (hasWordEntries(state, operandType(state, node, 0))) return makeWordEntry(state, node, value);
-  return callRuntimeFunction(state, RuntimeFunction::MapEntry,
-                             {operandValue(state, node, 0), mapKeySlot(state, node), value,
-                              constInt64(state, node.integer == 1 ? 1 : 0)});
+  Id<LirNode> entry = callRuntimeFunction(state, RuntimeFunction::MapEntry,
+                                          {operandValue(state, node, 0), mapKeySlot(state, node),
+                                           value, constInt64(state, node.integer == 1 ? 1 : 0)});
+  return valueInEntry(state, node, entry);
 }
 
 Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
@@ -324,7 +341,7 @@ Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
         {operandValue(state, node, 0), key.value, locationValue(state, node.location)},
         node.location);
   });
-  return lirAddOffset(module, entry, mapValueOffset(state, operandType(state, node, 0)));
+  return valueInEntry(state, node, entry);
 }
 
 }  // namespace rung

@@ -411,6 +411,24 @@ Maps:
                 result += "!" if word in counts else "."
         return result
 
+    # An entry stays where it is while its list grows, but not when others come or it leaves.
+    grouped() -> int:
+        groups = [int: [int]]
+        sum = 0
+        for i in range(60):
+            key = i * 7 % 20
+            if key not in groups:
+                groups[key] = [int]
+            groups[key].push(i)
+            if i % 9 == 0:
+                groups[i + 100] = [i]
+            groups[key].push(i * i)
+            if i % 11 == 0:
+                groups.remove(key)
+            if key in groups:
+                sum += length(groups[key]) * groups[key][0] + groups[key][length(groups[key]) - 1]
+        return sum + length(groups)
+
     counts(text=string) -> [char: int]:
         result = [char: int]
         for letter in text:
@@ -452,7 +470,7 @@ Main:
         Maps.moving()
         Maps.missing()
         Walks().run()
-        print(Maps.repeated_searches("to be or not to be to or to to".split(" ")))
+        print(Maps.repeated_searches("to be or not to be to or to to".split(" ")), Maps.grouped())
         print(Maps.counts("hello"))
         many = [string: int]
         for i in range(5000):
