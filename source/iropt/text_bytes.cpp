@@ -15,22 +15,17 @@ struct ByteList {
   const TextSearch& search;
   std::vector<Id<IrLocal>> names{};
 
-  bool isCopy(Id<IrNode> id) const {
-    IrNodeKind kind = search.node(id).kind;
-    return kind == IrNodeKind::Copy || kind == IrNodeKind::CopyRetain;
-  }
   void meet(Id<IrLocal> name) {
     if (std::ranges::find(names, name) == names.end()) names.push_back(name);
   }
-  /// The node that reads the element right behind the one that finds it; none when it does more.
-  Id<IrNode> readBehind(Id<IrNode> elementAddress) const {
+  /// The node that reads right behind the one that gives the address; none when more happens there.
+  Id<IrNode> readBehind(Id<IrNode> addressed) const {
     const ReferenceState& state = search.state;
-    Id<IrLocal> address = search.node(elementAddress).destination;
+    Id<IrLocal> address = search.node(addressed).destination;
     if (search.usesOf(address).size() != 1) return {};
     Id<IrNode> read = search.usesOf(address)[0];
-    bool fits = search.node(read).kind == IrNodeKind::Load &&
-                search.isBefore(elementAddress, read) &&
-                state.nodePosition[read] == state.nodePosition[elementAddress] + 1;
+    bool fits = search.node(read).kind == IrNodeKind::Load && search.isBefore(addressed, read) &&
+                state.nodePosition[read] == state.nodePosition[addressed] + 1;
     return fits ? read : Id<IrNode>{};
   }
   bool onlyReads(Id<IrNode> use) {
@@ -41,12 +36,17 @@ struct ByteList {
       case IrNodeKind::Release: return true;
       case IrNodeKind::Builtin: return search.isOperation(use, BuiltinOperation::ListLength);
       case IrNodeKind::ElementAddress: return bool(readBehind(use));
+      case IrNodeKind::LocalAddress: {
+        Id<IrNode> read = readBehind(use);
+        if (read) meet(search.node(read).destination);
+        return bool(read);
+      }
       default: return false;
     }
   }
   bool comesFromText(Id<IrNode> definition) {
-    if (isCopy(definition)) {
-      meet(search.operand(definition, 0));
+    if (Id<IrLocal> source = copiedLocal(search.state, definition)) {
+      meet(source);
       return true;
     }
     return search.isOperation(definition, BuiltinOperation::StringBytes) ||
@@ -90,16 +90,21 @@ struct ByteWriter {
     changes.removed.add(next);
   }
   void readText(const ByteList& list, Id<IrNode> use) {
+    IrNode& reader = node(use);
     if (search.isOperation(use, BuiltinOperation::ListLength)) {
-      node(use).builtin = BuiltinOperation::StringSize;
-    } else if (node(use).kind == IrNodeKind::ElementAddress) {
+      reader.builtin = BuiltinOperation::StringSize;
+    } else if (reader.kind == IrNodeKind::ElementAddress ||
+               reader.kind == IrNodeKind::LocalAddress) {
       Id<IrNode> read = list.readBehind(use);
-      IrNode& access = node(use);
-      access.kind = IrNodeKind::Builtin;
-      access.builtin = BuiltinOperation::StringByte;
-      access.type = builtinType(TypeKind::U8);
-      access.destination = node(read).destination;
+      reader.destination = node(read).destination;
       changes.removed.add(read);
+      if (reader.kind == IrNodeKind::LocalAddress) {
+        reader.kind = IrNodeKind::Copy;
+        return;
+      }
+      reader.kind = IrNodeKind::Builtin;
+      reader.builtin = BuiltinOperation::StringByte;
+      reader.type = builtinType(TypeKind::U8);
     }
   }
   void change(Id<IrNode> bytes) {
