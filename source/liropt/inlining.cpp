@@ -13,6 +13,8 @@ constexpr int64_t maximumForeignCost = 50;  // the same of a function of the lib
 constexpr int maximumCallsBesideForeign = 36;  // in a loop of a program where that does not count
 constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
+constexpr int64_t maximumRecordCost = 120;
+constexpr int maximumRecordCalls = 4;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 60;
@@ -104,6 +106,18 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const Call
          (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
+/// Whether the callee does nothing but compute a record for a variable of this function. What it
+/// reads and gives back need not go through memory then.
+bool computesRecord(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
+  const FunctionFacts& facts = optimizer.facts[callee];
+  if (!facts.isLeaf || facts.returnedParameter != 0 || facts.cost > maximumRecordCost ||
+      place.calls > maximumRecordCalls || optimizer.module.functions[callee].blocks.size() != 1) {
+    return false;
+  }
+  const LirNode& call = nodeAt(optimizer, optimizer.module.blocks[place.block].nodes[place.index]);
+  return nodeAt(optimizer, lirOperand(optimizer.module, call, 0)).kind == LirOpKind::StackSlot;
+}
+
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
@@ -134,6 +148,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                                             : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
+  if (computesRecord(optimizer, callee, place)) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
   // A parser asks for the part in front of a loop over signs, and for those behind them.
