@@ -13,8 +13,7 @@ constexpr int64_t maximumForeignCost = 50;  // the same of a function of the lib
 constexpr int maximumCallsBesideForeign = 36;  // in a loop of a program where that does not count
 constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
-constexpr int64_t maximumRecordCost = 120;
-constexpr int maximumRecordCalls = 4;
+constexpr int64_t maximumRecordCost = 100;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 60;
@@ -106,16 +105,12 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const Call
          (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
-/// Whether the callee does nothing but compute a record for a variable of this function. What it
-/// reads and gives back need not go through memory then.
-bool computesRecord(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
+/// Whether the function does nothing but compute a record. Where it is used its fields are values.
+bool computesRecord(const LirOptimizer& optimizer, Id<LirFunction> callee) {
+  const LirFunction& function = optimizer.module.functions[callee];
   const FunctionFacts& facts = optimizer.facts[callee];
-  if (!facts.isLeaf || facts.returnedParameter != 0 || facts.cost > maximumRecordCost ||
-      place.calls > maximumRecordCalls || optimizer.module.functions[callee].blocks.size() != 1) {
-    return false;
-  }
-  const LirNode& call = nodeAt(optimizer, optimizer.module.blocks[place.block].nodes[place.index]);
-  return nodeAt(optimizer, lirOperand(optimizer.module, call, 0)).kind == LirOpKind::StackSlot;
+  return facts.isLeaf && !facts.mayFail && function.blocks.size() == 1 &&
+         function.resultType == LirValueType::Pointer;
 }
 
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
@@ -148,7 +143,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                                             : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
-  if (computesRecord(optimizer, callee, place)) return true;
+  if (facts.cost <= maximumRecordCost && computesRecord(optimizer, callee)) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
   // A parser asks for the part in front of a loop over signs, and for those behind them.
