@@ -86,6 +86,7 @@ void turnSlotsIntoValues(LirOptimizer& optimizer) {
     if (!changed) break;
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
+    runPass(optimizer, "readPackedParts", readPackedParts, AfterPass::Simplify);
   }
 }
 

@@ -78,6 +78,8 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// The same for the fields of a slot in which an index finds elements of arrays.
 bool splitFieldsFromArrays(LirOptimizer& optimizer);
+/// Reads what was joined to one number where it comes from.
+bool readPackedParts(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also
 /// pass it by.
 bool sinkValues(LirOptimizer& optimizer);
@@ -166,6 +168,9 @@ bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
                          const MemoryAccess& load);
 /// Whether the node is a call that may let a list grow and does nothing else that the program sees.
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
+/// The object to whose header or elements the node writes, and to nothing else; none when that is
+/// not known.
+Id<LirNode> writtenObject(const LirOptimizer& optimizer, Id<LirNode> writer);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
 bool isWriter(const LirOptimizer& optimizer, Id<LirNode> node);

@@ -9,6 +9,7 @@ namespace {
 constexpr int64_t maximumSlotSize = 128;
 constexpr size_t maximumFields = 16;
 constexpr int64_t maximumWordwiseSize = 32;  // of slots whose fields nobody uses
+constexpr size_t maximumJoinedFields = 4;    // that are read or written as one number
 
 struct Field {
   int64_t offset = 0;
@@ -39,7 +40,9 @@ struct SplitCandidate {
   bool isCopied = false;       // or filled, the whole or a part
   LirTypeSet copiedTypes = 0;  // that the copies name
   bool isReturned = false;     // copied to where a caller wants it
-  std::vector<Field> fields;   // by offset
+  std::vector<Field> accesses;
+  std::vector<Field> fields;      // by offset
+  std::vector<ByteRange> joined;  // fields that are also read or written together
   std::vector<ByteRange> ranges;
 };
 
@@ -107,13 +110,34 @@ void noteAccess(SplitState& state, Id<LirNode> address, LirValueType type) {
     slot.canSplit = false;
     return;
   }
-  auto field =
-      std::lower_bound(slot.fields.begin(), slot.fields.end(), place->offset,
-                       [](const Field& known, int64_t offset) { return known.offset < offset; });
-  if (field == slot.fields.end() || field->offset != place->offset) {
-    slot.fields.insert(field, {place->offset, type});
-  } else if (sizeOf(field->type) != size) {
-    slot.canSplit = false;
+  if (std::ranges::find(slot.accesses, Field{place->offset, type}) == slot.accesses.end()) {
+    slot.accesses.push_back({place->offset, type});
+  }
+}
+
+bool isNumber(LirValueType type) { return !isFloat(type) && type != LirValueType::Pointer; }
+
+void noteJoined(SplitCandidate& slot, const Field& all) {
+  ByteRange range{all.offset, all.offset + sizeOf(all.type)};
+  slot.joined.push_back(range);
+  slot.ranges.push_back(range);
+}
+
+/// Numbers may be read and written together where others see several: small results of calls travel
+/// in one register.
+void findFields(SplitCandidate& slot) {
+  std::ranges::sort(slot.accesses, {}, [](const Field& access) { return sizeOf(access.type); });
+  for (const Field& access : slot.accesses) {
+    ByteRange range{access.offset, access.offset + sizeOf(access.type)};
+    auto next = std::ranges::lower_bound(slot.fields, range.offset, {}, &Field::offset);
+    bool isFree = next == slot.fields.end() || next->offset >= range.end;
+    if (isFree) {
+      slot.fields.insert(next, access);
+    } else if (isNumber(access.type)) {
+      noteJoined(slot, access);
+    } else {
+      slot.canSplit = false;
+    }
   }
 }
 
@@ -206,18 +230,51 @@ void settleCopies(SplitState& state, Settle settle) {
   }
 }
 
-/// A side without fields takes over those of the other one.
+void insertField(std::vector<Field>& fields, const Field& field) {
+  fields.insert(std::ranges::upper_bound(fields, field.offset, {}, &Field::offset), field);
+}
+
+/// Separates numbers of the slot in which the other side of a copy has several.
+bool refineFields(SplitCandidate& slot, const std::vector<Field>& others, int64_t distance) {
+  bool changed = false;
+  for (Field field : others) {
+    field.offset += distance;
+    ByteRange range{field.offset, field.offset + sizeOf(field.type)};
+    auto wider = std::ranges::find_if(slot.fields, [&](const Field& known) {
+      return isNumber(known.type) && known != field && known.offset <= range.offset &&
+             known.offset + sizeOf(known.type) >= range.end;
+    });
+    if (wider != slot.fields.end()) {
+      noteJoined(slot, *wider);
+      slot.fields.erase(wider);
+      changed = true;
+    }
+    auto isNear = [&range](const Field& known) {
+      return known.offset < range.end && range.offset < known.offset + sizeOf(known.type);
+    };
+    bool isInJoined = std::ranges::any_of(slot.joined, [&range](const ByteRange& joined) {
+      return joined.offset <= range.offset && range.end <= joined.end;
+    });
+    if (!isInJoined || std::ranges::any_of(slot.fields, isNear)) continue;
+    insertField(slot.fields, field);
+    changed = true;
+  }
+  return changed;
+}
+
+/// A side without fields takes over those of the other one, and both the smaller ones.
 bool shareFields(SplitState& state, const SlotCopy& copy, const std::vector<Field>& target,
                  const std::vector<Field>& source) {
-  if (target.empty() == source.empty()) return false;
+  SplitCandidate& targetSlot = state.slots[copy.target.slot];
+  SplitCandidate& sourceSlot = state.slots[copy.source.slot];
+  if (target.empty() == source.empty()) {
+    bool changed = refineFields(targetSlot, source, copy.target.offset);
+    return refineFields(sourceSlot, target, copy.source.offset) || changed;
+  }
   const SlotPlace& place = target.empty() ? copy.target : copy.source;
-  std::vector<Field>& fields = state.slots[place.slot].fields;
   for (Field field : target.empty() ? source : target) {
     field.offset += place.offset;
-    fields.insert(
-        std::upper_bound(fields.begin(), fields.end(), field,
-                         [](const Field& a, const Field& b) { return a.offset < b.offset; }),
-        field);
+    insertField(state.slots[place.slot].fields, field);
   }
   return true;
 }
@@ -281,10 +338,19 @@ void completeFields(SplitCandidate& slot) {
     end = field.offset + sizeOf(field.type);
   }
   coverGap(slot, fields, end, slot.size);
-  if (!slot.isCopied && slot.fields.size() <= 1) slot.canSplit = false;
+  if (!slot.isCopied && slot.joined.empty() && slot.fields.size() <= 1) slot.canSplit = false;
   if (fields.size() > maximumFields) slot.canSplit = false;
   for (const ByteRange& range : slot.ranges) {
     for (const Field& field : fields) slot.canSplit &= !range.cuts(field);
+  }
+  for (const ByteRange& range : slot.joined) {
+    auto isInside = [&range](const Field& field) {
+      return field.offset >= range.offset && field.offset < range.end;
+    };
+    slot.canSplit &= size_t(std::ranges::count_if(fields, isInside)) <= maximumJoinedFields &&
+                     std::ranges::none_of(fields, [&](const Field& field) {
+                       return isInside(field) && field.type == LirValueType::Pointer;
+                     });
   }
   slot.fields = std::move(fields);
 }
@@ -341,6 +407,36 @@ struct Rewriter {
       module().nodes[store].code = node.code << 3;
     }
   }
+  Id<LirNode> shift(LirOpKind kind, LirValueType type, Id<LirNode> value, int64_t bytes) {
+    if (bytes == 0) return value;
+    Id<LirNode> distance = append(LirOpKind::IntConstant, type, {});
+    module().nodes[distance].immediate = bytes * 8;
+    return append(kind, type, value, distance);
+  }
+  /// Reads the fields as one number.
+  void join(Id<LirNode> id, const std::vector<Field>& fields) {
+    LirValueType type = module().nodes[id].type;
+    Id<LirNode> all;
+    for (const Field& field : fields) {
+      LirValueType number = isFloat(field.type) ? LirValueType::Int32 : field.type;
+      Id<LirNode> part = append(LirOpKind::Load, field.type, field.slot);
+      if (isFloat(field.type)) part = append(LirOpKind::BitCast, number, part);
+      part = append(LirOpKind::ZeroExtend, type, part);
+      part = shift(LirOpKind::ShiftLeft, type, part, field.offset);
+      all = all ? append(LirOpKind::Or, type, all, part) : part;
+    }
+    state.optimizer.replacement[id] = all;
+  }
+  /// Writes one number to the fields.
+  void separate(const LirNode& store, const std::vector<Field>& fields) {
+    for (const Field& field : fields) {
+      LirValueType number = isFloat(field.type) ? LirValueType::Int32 : field.type;
+      Id<LirNode> part = shift(LirOpKind::LogicalShiftRight, store.type, store.a, field.offset);
+      part = append(LirOpKind::Truncate, number, part);
+      if (isFloat(field.type)) part = append(LirOpKind::BitCast, field.type, part);
+      append(LirOpKind::Store, field.type, part, field.slot);
+    }
+  }
   void rewrite(Id<LirNode> id) {
     LirNode node = module().nodes[id];
     if (node.kind == LirOpKind::Store && isZero(state, node.a)) {
@@ -353,7 +449,13 @@ struct Rewriter {
                                                            : nullptr;
     if (address != nullptr) {
       if (SplitCandidate* slot = state.splitSlot(*address)) {
-        *address = fieldAt(*slot, state.find(*address)->offset).slot;
+        const SlotPlace& place = *state.find(*address);
+        const Field& first = fieldAt(*slot, place.offset);
+        if (sizeOf(first.type) < sizeOf(node.type)) {
+          std::vector<Field> fields = copiedFields(state, place, sizeOf(node.type));
+          return node.kind == LirOpKind::Load ? join(id, fields) : separate(node, fields);
+        }
+        *address = first.slot;
       }
     } else if (node.kind == LirOpKind::Fill) {
       if (state.splitSlot(node.a) != nullptr) return clear(*state.find(node.a), node.immediate);
@@ -373,6 +475,7 @@ bool promoteStackSlots(LirOptimizer& optimizer) {
   findPlaces(state);
   if (state.slots.empty()) return false;
   forEachNode(optimizer, [&state](Id<LirNode> node) { noteUse(state, node); });
+  for (SplitCandidate& slot : state.slots) findFields(slot);
   settleCopies(state, shareFields);
   for (SplitCandidate& slot : state.slots) completeFields(slot);
   settleCopies(state, keepWhole);

@@ -54,6 +54,13 @@ Main:
     kept = null(string)
     chosen = null(Pair)
 
+    sum_of_small(first=int, behind=int) -> int:
+        sum = 0
+        for n in range(first, behind):
+            if value := Finder.small(n):
+                sum += int(value)
+        return sum
+
     init(args=[string]):
         for n in [1, -1]:
             print(Finder.scalar(n), Finder.small(n), Finder.text(n), Finder.list(n), Finder.tuple(n))
@@ -98,3 +105,4 @@ Main:
         step = i16(length(values))
         change = -(step if length(args) > 0 else step + 5)
         print(change, change.or_default(0) + 1)
+        print(self.sum_of_small(-3, 256))
