@@ -158,7 +158,7 @@ bool addToRegion(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock>
   bool isInside = std::ranges::all_of(sources, [&](int source) {
     return region.conditions.contains(optimizer.graph.blocks[size_t(source)]);
   });
-  if (!isInside || region.blocks.size() == mostBlocks || !onlyComputes(optimizer, block)) {
+  if (!isInside || !onlyComputes(optimizer, block)) {
     return false;
   }
   Id<LirNode> condition{};
@@ -174,7 +174,9 @@ bool addToRegion(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock>
   return true;
 }
 
-std::optional<TestRegion> findRegion(const LirOptimizer& optimizer, Id<LirBlock> head) {
+/// `size`: how many blocks it may have.
+std::optional<TestRegion> findRegion(const LirOptimizer& optimizer, Id<LirBlock> head,
+                                     size_t size) {
   Id<LirNode> choice = terminatorOf(optimizer, head, LirOpKind::ConditionalBranch);
   if (!choice) return {};
   Id<LirNode> condition = nodeAt(optimizer, choice).a;
@@ -188,7 +190,9 @@ std::optional<TestRegion> findRegion(const LirOptimizer& optimizer, Id<LirBlock>
   for (size_t i = 0; i < region.blocks.size(); i++) {
     const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, region.blocks[i]));
     for (Id<LirBlock> next : lirSuccessors(optimizer.module, end)) {
-      if (!region.conditions.contains(next)) addToRegion(optimizer, region, next);
+      if (region.blocks.size() < size && !region.conditions.contains(next)) {
+        addToRegion(optimizer, region, next);
+      }
     }
   }
   return region.tests.size() >= fewestTests ? std::optional(std::move(region)) : std::nullopt;
@@ -452,19 +456,50 @@ void chooseBlock(LirOptimizer& optimizer, const TestRegion& region, const Choice
           {between[0], between[1]});
 }
 
-bool replaceTests(LirOptimizer& optimizer, Id<LirBlock> head) {
-  std::optional<TestRegion> region = findRegion(optimizer, head);
-  if (!region) return false;
-  std::optional<ChoiceTable> table = tabulate(optimizer, *region);
+/// Whether the program asks behind the block which way control came to it.
+bool asksForWay(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  constexpr int mostForwards = 2;
+  for (int i = 0; i < mostForwards; i++) {
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Branch);
+    bool onlyLeadsOn = end && optimizer.module.blocks[block].nodes.size() ==
+                                  lirBlockPhis(optimizer.module, block).size() + 1;
+    if (!onlyLeadsOn) break;
+    block = nodeAt(optimizer, end).target;
+  }
+  Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!choice) return false;
+  const LirNode& compare = nodeAt(optimizer, nodeAt(optimizer, choice).a);
+  return compare.kind == LirOpKind::IntCompare && isIntConstant(optimizer, compare.b) &&
+         std::ranges::find(lirBlockPhis(optimizer.module, block), compare.a) !=
+             lirBlockPhis(optimizer.module, block).end();
+}
+
+bool replaceRegion(LirOptimizer& optimizer, const TestRegion& region) {
+  std::optional<ChoiceTable> table = tabulate(optimizer, region);
   if (!table || table->outs.size() < 2) return false;
-  if (table->outs.size() > 2 && region->tests.size() < fewestTestsOfMany) return false;
+  if (table->outs.size() > 2 && region.tests.size() < fewestTestsOfMany) return false;
   bool hasOneTarget = std::ranges::all_of(
       table->outs, [&table](const WayOut& out) { return out.target == table->outs[0].target; });
-  if (hasOneTarget && chooseConstants(optimizer, *region, *table)) return true;
-  if (returnConstant(optimizer, *region, *table)) return true;
+  bool needsBranch = table->outs.size() == 2 && asksForWay(optimizer, table->outs[0].target);
+  if (hasOneTarget && !needsBranch && chooseConstants(optimizer, region, *table)) return true;
+  if (returnConstant(optimizer, region, *table)) return true;
   if (table->outs.size() != 2) return false;
-  chooseBlock(optimizer, *region, *table);
+  chooseBlock(optimizer, region, *table);
   return true;
+}
+
+/// What follows behind the tests may ask for the same value again and lead to more places: then
+/// some of the first blocks may do.
+bool replaceTests(LirOptimizer& optimizer, Id<LirBlock> head) {
+  constexpr int mostAttempts = 3;
+  size_t size = mostBlocks;
+  for (int i = 0; i < mostAttempts; i++) {
+    std::optional<TestRegion> region = findRegion(optimizer, head, size);
+    if (!region) return false;
+    if (replaceRegion(optimizer, *region)) return true;
+    size = region->blocks.size() - 1;
+  }
+  return false;
 }
 
 }  // namespace
