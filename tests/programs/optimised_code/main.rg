@@ -87,6 +87,38 @@ Matrix:
                     return self.parts[i * 4 + j] * 10.0 + float(i)
         return limit
 
+Corner:
+    public x = 0.0
+    public y = 0.0
+    public z = 0.0
+
+    init(x=0.0, y=0.0, z=0.0):
+        self.x = x
+        self.y = y
+        self.z = z
+
+    dot(other=Corner) -> float:
+        return self.x * other.x + self.y * other.y + self.z * other.z
+
+# Records that are computed from the variables that they go to.
+Triangle:
+    public first = Corner(1.0, 2.0, 0.5)
+    public second = Corner(-1.0, 0.0, 2.0)
+    public third = Corner(0.5, 1.0, -2.0)
+
+    mix(corner=Corner) -> Corner:
+        x = self.first.dot(corner) + self.second.dot(self.third)
+        y = self.second.dot(corner) - self.first.dot(self.third)
+        z = self.third.dot(corner) * corner.x - self.first.dot(self.first)
+        return Corner(x, y, z + self.second.dot(self.second) * self.third.dot(self.third))
+
+    times(other=Triangle) -> Triangle:
+        result = other
+        result.first = result.mix(result.first)
+        result.third = self.mix(result.first)
+        result.second = result.mix(result.third)
+        return result
+
 Ball:
     place = 1.0
     speed = 3.5
@@ -614,6 +646,8 @@ Main:
         numbers = [3, 4]
         print(self.written_twice(0, numbers, numbers), self.written_twice(1, numbers, [8, 9]), numbers)
         print(self.copied_parts(1, [1, 10, 100; 3]), self.copied_parts(2, [5, -7, 9; 3]))
+        print(self.parts_of(9, "ab_9.c`{/:^é~x..-7z_A@.[a"), self.parts_of(-1, "é.q"))
+        print(self.checked_places("a_z@09q@_"), self.checked_places("_@q_`a"), self.checked_places("q@é"))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -665,6 +699,10 @@ Main:
         for i in range(16):
             matrix.parts[i] = float(i * 7 % 5) - 1.5
         print(matrix.times(matrix).parts, matrix.last_above(1.0), matrix.last_above(9.0))
+        triangle = Triangle()
+        triangle = triangle.times(triangle)
+        for corner in [triangle.first, triangle.second, triangle.third]:
+            print(corner.x, corner.y, corner.z)
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
@@ -1245,3 +1283,35 @@ Main:
             result[2 - i] = kept[i]
         kept[at] = 0
         return f"{old} {result} {kept} {parts}"
+
+    # A class of letters, of which some are asked for by jumps and some by choices.
+    is_part(c=char) -> bool:
+        return (c >= char("a") and c <= char("z")) or (c >= char("0") and c <= char("9")) or c == char("_")
+
+    parts_of(limit=int, text=string) -> string:
+        found = ""
+        state = 0
+        size = 0
+        for c in text:
+            if state == 0 or state == 3:
+                state = 1 if self.is_part(c) else 3
+            elif c == char("."):
+                state = 0
+            else:
+                state = 1 if self.is_part(c) else 2
+            size += (1 if size < limit else 5) if self.is_part(c) else (limit if c < char("~") else 0)
+            found += f"{state}{size % 10}" if self.is_part(c) or c == char("é") else "-"
+        return f"{found} {size}"
+
+    # Behind the test of its class, the same letter is asked for once more.
+    checked_places(text=string) -> int:
+        sum = 0
+        for i in range(length(text)):
+            c = text[i]
+            if c == char("@"):
+                sum += 1000 * i
+            elif not self.is_part(c):
+                return -sum - i
+            elif c == char("_") or c == char("q"):
+                sum += i
+        return sum
