@@ -87,6 +87,38 @@ Matrix:
                     return self.parts[i * 4 + j] * 10.0 + float(i)
         return limit
 
+Corner:
+    public x = 0.0
+    public y = 0.0
+    public z = 0.0
+
+    init(x=0.0, y=0.0, z=0.0):
+        self.x = x
+        self.y = y
+        self.z = z
+
+    dot(other=Corner) -> float:
+        return self.x * other.x + self.y * other.y + self.z * other.z
+
+# Records that are computed from the variables that they go to.
+Triangle:
+    public first = Corner(1.0, 2.0, 0.5)
+    public second = Corner(-1.0, 0.0, 2.0)
+    public third = Corner(0.5, 1.0, -2.0)
+
+    mix(corner=Corner) -> Corner:
+        x = self.first.dot(corner) + self.second.dot(self.third)
+        y = self.second.dot(corner) - self.first.dot(self.third)
+        z = self.third.dot(corner) * corner.x - self.first.dot(self.first)
+        return Corner(x, y, z + self.second.dot(self.second) * self.third.dot(self.third))
+
+    times(other=Triangle) -> Triangle:
+        result = other
+        result.first = result.mix(result.first)
+        result.third = self.mix(result.first)
+        result.second = result.mix(result.third)
+        return result
+
 Ball:
     place = 1.0
     speed = 3.5
@@ -667,6 +699,10 @@ Main:
         for i in range(16):
             matrix.parts[i] = float(i * 7 % 5) - 1.5
         print(matrix.times(matrix).parts, matrix.last_above(1.0), matrix.last_above(9.0))
+        triangle = Triangle()
+        triangle = triangle.times(triangle)
+        for corner in [triangle.first, triangle.second, triangle.third]:
+            print(corner.x, corner.y, corner.z)
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
