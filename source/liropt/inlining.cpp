@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
@@ -629,7 +630,9 @@ bool inlineCalls(LirOptimizer& optimizer) {
   InlinedCalls first = inlineCallsOnce(optimizer);
   if (first.movedOthers) {
     applyReplacements(optimizer);
+    bool copiesLast = std::exchange(optimizer.copiesLast, false);
     inlineCallsOnce(optimizer);
+    optimizer.copiesLast = copiesLast;
   }
   return first.any;
 }
