@@ -378,6 +378,55 @@ extend Runtime:
         elif count < available:
             self.replace_text(place, self.counted_part(text, 0, size, count))
 
+    # Puts what `rt_string_slice` would give into the place. The caller's own text changes where it is, unless
+    # it has much more memory than it needs then.
+    rt_string_keep_part(place=int, start=int, end=int):
+        text = Memory.load_i64(place)
+        size = Memory.load_i64(text + TextObject.size)
+        count = Memory.load_i64(text + TextObject.count)
+        first = clamp(start, 0, count)
+        last = clamp(end, first, count)
+        if size == count and size <= 128 and Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0:
+            self.keep_letters(text, first, last - first)
+        else:
+            self.keep_long_part(place, text, first, last)
+
+    # Of a short ASCII text that is the caller's own.
+    keep_letters(text=int, start=int, size=int):
+        data = Memory.load_i64(text + TextObject.data)
+        if size < 8:
+            Memory.store_64(data, self.short_word(text, start, size))
+        else:
+            end = data + size - 8
+            last = Memory.load_i64(end + start)
+            at = data
+            while at < end:
+                Memory.store_64(at, Memory.load_i64(at + start))
+                at += 8
+            Memory.store_64(end, last)
+            Memory.store_8(end + 8, 0)
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.count, size)
+        Memory.store_64(text + TextObject.hash, 0)
+
+    keep_long_part(place=int, text=int, first=int, last=int):
+        start = self.byte_offset(text, first)
+        size = self.byte_offset(text, last) - start
+        if not self.can_shrink(text, size):
+            self.replace_text(place, self.counted_part(text, start, size, last - first))
+            return
+        data = Memory.load_i64(text + TextObject.data)
+        Memory.move_memory(data, data + start, size)
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.hash, 0)
+        self.close_text(text, last - first)
+
+    can_shrink(text=int, size=int) -> bool:
+        if Memory.load_i64(text) != 1 or Memory.load_i64(text + TextObject.frozen) != 0:
+            return false
+        block = text if self.has_text_inside(text) else Memory.load_i64(text + TextObject.data) - 8
+        return self.class_size(Memory.load_u32(block + Object.block_class) & 255) <= (TextObject.inline_text + size) * 4
+
     rt_string_clear(place=int):
         self.rt_string_truncate(place, 0, 0)
 
@@ -385,6 +434,10 @@ extend Runtime:
         size = self.rt_string_byte_length(part)
         if size > self.rt_string_byte_length(text):
             return false
+        if size < 8:
+            # Texts begin at whole words, which can always be read.
+            difference = Memory.load_i64(self.rt_string_data(text)) ^ Memory.load_i64(self.rt_string_data(part))
+            return difference & ~(-1 << size * 8) == 0
         return self.same_bytes(self.rt_string_data(text), self.rt_string_data(part), size)
 
     rt_string_ends_with(text=string, part=string) -> bool:

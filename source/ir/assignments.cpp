@@ -196,18 +196,23 @@ bool growsUnseen(const LoweringState& state, Id<SyntaxNode> target,
          });
 }
 
+/// The place of a text that the statement reads, at `read`, before it evaluates anything else.
+Id<IrPlace> readPlace(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> read) {
+  Id<IrPlace> place = placeOf(state, target);
+  if (!isInElement(state, read)) return place;
+  // The element may not be there.
+  Id<IrLocal> address = placeAddress(state, place, syntaxOf(state, read).location);
+  return state.places.add(
+      {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
+}
+
 /// Appends texts, and other values of format strings, one by one after all of them have been
 /// evaluated. `read` is where the statement reads the target before them, if it does.
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
                        std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read = {}) {
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
-  Id<IrPlace> place = placeOf(state, target);
-  if (read && isInElement(state, read)) {  // which may not be there
-    Id<IrLocal> address = placeAddress(state, place, syntaxOf(state, read).location);
-    place = state.places.add(
-        {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
-  }
+  Id<IrPlace> place = read ? readPlace(state, target, read) : placeOf(state, target);
   if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
       !isChosenCharacter(state, values[0])) {
     Id<SyntaxNode> value = shownValue(state, values[0]);
@@ -315,6 +320,31 @@ std::vector<Id<SyntaxNode>> changedParts(const LoweringState& state, Id<SyntaxNo
   return isSafe || isOwnVariable(state, target) ? parts : std::vector<Id<SyntaxNode>>{};
 }
 
+/// Whether the assignment leaves a part of the text in its place: `text = text.slice(1, 5)`. The
+/// text is read before the positions are evaluated, which must not change it.
+bool keepsPart(const LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  if (syntaxOf(state, value).kind != NodeKind::CallExpr ||
+      infoOf(state, value).builtin != Builtin::StringSlice ||
+      !isSamePlace(state, target, syntaxOf(state, syntaxOf(state, value).childA).childA)) {
+    return false;
+  }
+  return isOwnVariable(state, target) || allSideEffectFree(state, argumentValueNodes(state, value));
+}
+
+void lowerKeptPart(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> slice) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place =
+      readPlace(state, target, syntaxOf(state, syntaxOf(state, slice).childA).childA);
+  std::vector<Id<IrLocal>> operands{{}};
+  for (Id<SyntaxNode> position : argumentValueNodes(state, slice)) {
+    operands.push_back(lowerExpressionAsOwned(state, position, intType));
+  }
+  operands[0] = placeAddress(state, place, location);
+  emitOperation(state, BuiltinOperation::StringKeepPart, {}, operands, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
 Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,
                                 Id<Type> type) {
   const SyntaxNode& syntax = syntaxOf(state, statement);
@@ -379,6 +409,9 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
   if (!info.local && syntax.childB) {
+    if (keepsPart(state, target, syntax.childB)) {
+      return lowerKeptPart(state, target, syntax.childB);
+    }
     std::vector<Id<SyntaxNode>> parts = changedParts(state, target, syntax.childB);
     if (!parts.empty() && isSamePlace(state, target, parts[0])) {
       return lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0]);

@@ -35,6 +35,7 @@ enum class BuiltinOperation : uint8_t {
   StringInsert,        // &string, int, string or character
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
+  StringKeepPart,      // &string, int, int: what `StringSlice` would give
   StringClear,         // &string
   StringRenew,         // &string. Empties a text that will grow again; the optimiser makes it
   StringNew,           // -> string (owned): an empty one that will grow; the same

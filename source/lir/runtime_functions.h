@@ -59,6 +59,7 @@ enum class RuntimeFunction : uint16_t {
   StringPutBehind,
   StringReplace,
   StringTruncate,
+  StringKeepPart,
   StringClear,
   StringRenew,
   StringNew,

@@ -49,6 +49,7 @@ class TextWriter(Writer):
             self.line(depth, "self.count += 1", "if self.count > 400:", '    return "end"')
         elif form == 11:
             self.line(depth, "if length(word) > 60:", f"    {self.pick('word.truncate(9)', 'word = word.slice(3, 20)')}")
+            self.line(depth, f"{name} = {name}.slice({self.pick('1', 'n % 5', 'length(word) / 2')}, {self.pick(f'length({name})', 'n', '40')})")
         elif form == 12 and level > 0:
             if self.chance(0.3):
                 self.line(depth, "if n % 3 == 1:", f"    return {self.sum()}")
