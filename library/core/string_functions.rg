@@ -45,8 +45,32 @@ extend Runtime:
 
     # Where one of the eight bytes is found, the highest bit of the first such is the lowest in the result.
     find_in_word(bytes=int, byte=int) -> int:
-        differences = bytes ^ byte * 0x0101010101010101
-        return differences - 0x0101010101010101 & ~differences & -0x7f7f7f7f7f7f7f80
+        return self.find_zero(bytes ^ byte * 0x0101010101010101)
+
+    find_zero(bytes=int) -> int:
+        return bytes - 0x0101010101010101 & ~bytes & -0x7f7f7f7f7f7f7f80
+
+    # How many bytes of the word stand before the one that was found.
+    bytes_before(found=int) -> int:
+        return (((found ^ found - 1) & 0x0101010101010101) * 0x0101010101010101 >> 56 & 0xff) - 1
+
+    # The first place from `start` on where two bytes of a text stand behind each other. When there is none,
+    # it may be any that has less than two before the end.
+    find_pair(data=int, start=int, size=int, bytes=int) -> int:
+        first = (bytes & 255) * 0x0101010101010101
+        second = (bytes >> 8) * 0x0101010101010101
+        at = start
+        while at + 8 < size:
+            found = self.find_zero(Memory.load_i64(data + at) ^ first | Memory.load_i64(data + at + 1) ^ second)
+            if found != 0:
+                return at + self.bytes_before(found)
+            at += 8
+        # Texts begin at whole words, which can always be read.
+        from_byte = max(size - 8, 0)
+        word = Memory.load_i64(data + from_byte)
+        following = word >> 8 if size < 8 else Memory.load_i64(data + from_byte + 1)
+        found = self.find_zero((word ^ first | following ^ second) >> (at - from_byte) * 8)
+        return at + self.bytes_before(found) if found != 0 else size
 
     # The first place of the byte, or `end`.
     find_byte(start=int, end=int, byte=int) -> int:
@@ -54,8 +78,7 @@ extend Runtime:
         while at + 8 <= end:
             found = self.find_in_word(Memory.load_i64(at), byte)
             if found != 0:
-                ones = (found ^ found - 1) & 0x0101010101010101
-                return at + (ones * 0x0101010101010101 >> 56 & 0xff) - 1
+                return at + self.bytes_before(found)
             at += 8
         while at < end and Memory.load_u8(at) != byte:
             at += 1
@@ -77,14 +100,14 @@ extend Runtime:
         last = self.rt_string_byte_length(text) - size
         if size == 0:
             return start if start <= last else -1
-        first = Memory.load_u8(wanted)
+        pair = Memory.load_u16(wanted)
         at = start
         misses = 0
         while at <= last:
-            at = self.find_byte(data + at, data + last + 1, first) - data
+            at = self.find_pair(data, at, last + size, pair)
             if at > last:
                 return -1
-            if self.same_bytes(data + at, wanted, size):
+            if size == 2 or self.same_bytes(data + at, wanted, size):
                 return at
             misses += 1
             if misses * size > (at - start) * 16 + 4096:
@@ -186,7 +209,9 @@ extend Runtime:
         offset = self.find_bytes(text, part, 0)
         if offset < 0:
             return false
-        Memory.store_64(result, self.count_characters(self.rt_string_data(text), offset))
+        if self.rt_string_byte_length(text) != length(text):
+            offset = self.count_characters(self.rt_string_data(text), offset)
+        Memory.store_64(result, offset)
         return true
 
     rt_string_slice(text=string, start=int, end=int) -> string:
