@@ -69,6 +69,6 @@ extend Runtime:
             return copy
         if detach != 0:
             for i in range(Memory.load_i64(map + MapObject.bound)):
-                if self.rt_map_entry_used(map, i):
+                if self.entry_used(map, i):
                     Machine.call_function_1(detach, self.entry_value(map, i))
         return map

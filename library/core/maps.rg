@@ -161,7 +161,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     found = Machine.call_function_2(equals, entry + MapEntry.key, key) != 0
                     if Memory.load_i64(map + MapObject.count) != count or self.rt_map_end(map) != end:
@@ -184,7 +184,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     return entry
             at = at + 1 & mask
@@ -200,7 +200,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash:
                     own = Memory.load_i64(entry + MapEntry.key)
                     if own == text or self.rt_string_equals(own, text):
@@ -254,7 +254,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == hash and self.same_words(entry + MapEntry.key, key, entry + self.value_offset(map)):
                     return entry
             at = at + 1 & mask
@@ -611,7 +611,7 @@ extend Runtime:
         while slot != 0:
             position = slot ^ tag
             if position < mask:
-                entry = self.rt_map_entry_at(map, position - 1)
+                entry = self.entry_at(map, position - 1)
                 if Memory.load_i64(entry) == key:
                     self.leave_slot(slots, mask, at)
                     self.leave_map(map, entry, position - 1)
@@ -651,7 +651,7 @@ extend Runtime:
     find_first(map=int):
         first = Memory.load_u32(map + MapObject.first)
         bound = Memory.load_i64(map + MapObject.bound)
-        while first < bound and not self.rt_map_entry_used(map, first):
+        while first < bound and not self.entry_used(map, first):
             first += 1
         Memory.store_32(map + MapObject.first, first)
 
@@ -685,8 +685,8 @@ extend Runtime:
             data = Memory.load_i64(list + ListObject.data)
             place = data
             for i in range(Memory.load_i64(map + MapObject.bound)):
-                if self.rt_map_entry_used(map, i):
-                    value = self.rt_map_entry_at(map, i) + offset
+                if self.entry_used(map, i):
+                    value = self.entry_at(map, i) + offset
                     if size == 8:
                         Memory.store_64(place, Memory.load_i64(value))
                     else:
@@ -696,17 +696,25 @@ extend Runtime:
             self.rt_array_retain(description, data, count)
         return list
 
-    rt_map_entry_used(map=int, position=int) -> bool:
-        return Memory.load_i64(self.rt_map_entry_at(map, position)) != 0 or position + 1 == Memory.load_u32(map + MapObject.zero)
+    entry_used(map=int, position=int) -> bool:
+        return self.rt_map_entry_used(map, position, self.entry_size(map))
 
-    rt_map_entry_at(map=int, position=int) -> int:
-        return Memory.load_i64(map + MapObject.entries) + position * self.entry_size(map)
+    entry_at(map=int, position=int) -> int:
+        return self.rt_map_entry_at(map, position, self.entry_size(map))
+
+    rt_map_entry_used(map=int, position=int, entry_size=int) -> bool:
+        if Memory.load_i64(self.rt_map_entry_at(map, position, entry_size)) != 0:
+            return true
+        return position + 1 == Memory.load_u32(map + MapObject.zero)
+
+    rt_map_entry_at(map=int, position=int, entry_size=int) -> int:
+        return Memory.load_i64(map + MapObject.entries) + position * entry_size
 
     entry_key(map=int, position=int) -> int:
-        return self.rt_map_entry_at(map, position) + self.key_offset(map)
+        return self.entry_at(map, position) + self.key_offset(map)
 
     entry_value(map=int, position=int) -> int:
-        return self.rt_map_entry_at(map, position) + self.value_offset(map)
+        return self.entry_at(map, position) + self.value_offset(map)
 
     # The number of the first entry.
     rt_map_start(map=int) -> int:
@@ -761,8 +769,8 @@ extend Runtime:
         copy = self.rt_map_new(Memory.load_i64(map + MapObject.key), Memory.load_i64(map + MapObject.value))
         size = self.entry_size(map)
         for i in range(Memory.load_i64(map + MapObject.bound)):
-            if self.rt_map_entry_used(map, i):
-                entry = self.rt_map_entry_at(map, i)
+            if self.entry_used(map, i):
+                entry = self.entry_at(map, i)
                 Memory.copy_memory(self.add_entry(copy, Memory.load_i64(entry), self.entry_hash(map, entry)), entry, size)
         return copy
 
@@ -788,7 +796,7 @@ extend Runtime:
         end = self.rt_map_end(left)
         i = 0
         while i < Memory.load_i64(left + MapObject.bound):
-            if self.rt_map_entry_used(left, i):
+            if self.entry_used(left, i):
                 key = self.entry_key(left, i)
                 entry = self.find_entry(right, key, self.hash_key(right, key))
                 if entry == 0:

@@ -65,7 +65,7 @@ extend Runtime:
             return
         self.rt_stream_write_word(writer, Memory.load_i64(map + MapObject.count) + 1)
         for position in range(Memory.load_i64(map + MapObject.bound)):
-            if self.rt_map_entry_used(map, position):
+            if self.entry_used(map, position):
                 self.write_values(writer, Memory.load_i64(map + MapObject.key), self.entry_key(map, position), 1)
                 self.write_values(writer, Memory.load_i64(map + MapObject.value), self.entry_value(map, position), 1)
 

@@ -181,7 +181,7 @@ extend Runtime:
         position = Memory.load_u32(map + MapObject.first)
         number = self.rt_map_start(map)
         while number < end:
-            if self.rt_map_entry_used(map, position):
+            if self.entry_used(map, position):
                 if written:
                     self.append_text(builder, ", ")
                 written = true

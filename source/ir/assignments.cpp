@@ -206,68 +206,6 @@ Id<IrPlace> readPlace(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode
       {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
 }
 
-/// Appends texts, and other values of format strings, one by one after all of them have been
-/// evaluated. `read` is where the statement reads the target before them, if it does.
-void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
-                       std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read = {}) {
-  SourceLocation location = syntaxOf(state, target).location;
-  int32_t mark = statementMark(state);
-  Id<IrPlace> place = read ? readPlace(state, target, read) : placeOf(state, target);
-  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
-      !isChosenCharacter(state, values[0])) {
-    Id<SyntaxNode> value = shownValue(state, values[0]);
-    auto operation =
-        value == values[0] ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
-    IrValue added = lowerExpressionValue(state, value);
-    emitOperation(state, operation, {}, {placeAddress(state, place, location), added.local},
-                  location);
-    releaseIfTemporary(state, added, location);
-    releaseTemporariesTo(state, mark, location);
-    return;
-  }
-  // A function that makes a text can append it when nothing else is evaluated in between.
-  auto call = std::ranges::find_if(values, [&](Id<SyntaxNode> value) {
-    return infoOf(state, value).resolution == NodeResolution::FunctionCall;
-  });
-  size_t first = size_t(call - values.begin()) + 1;
-  if (first < values.size() && growsUnseen(state, target, values)) {
-    lowerStringAppend(state, target, values.first(first));
-    return lowerStringAppend(state, target, values.subspan(first));
-  }
-  struct Part {
-    Id<IrLocal> local;
-    BuiltinOperation operation = BuiltinOperation::StringAppend;
-    bool isOwned = false;
-  };
-  std::vector<Part> parts;
-  int32_t pins = pinMark(state);
-  for (Id<SyntaxNode> value : values) {
-    const SyntaxNode& syntax = syntaxOf(state, value);
-    Id<SyntaxNode> node = shownValue(state, value);
-    if (isTextConstant(syntax)) {
-      parts.push_back({emitStringConstant(state, syntax.text, location)});
-    } else if (isChosenCharacter(state, value)) {
-      parts.push_back({lowerCharacter(state, value, charType), BuiltinOperation::StringAppendInt});
-    } else if (isAppendedAtOnce(state, node)) {
-      Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
-      parts.push_back({number, BuiltinOperation::StringAppendInt});
-    } else {
-      Id<IrLocal> text = lowerAsText(state, node);
-      pinTemporary(state, temporary(text));
-      parts.push_back({text, BuiltinOperation::StringAppend, true});
-    }
-  }
-  unpinTemporariesTo(state, pins);
-  Id<IrLocal> address = placeAddress(state, place, location);
-  for (const Part& part : parts) {
-    emitOperation(state, part.operation, {}, {address, part.local}, location);
-  }
-  for (const Part& part : parts) {
-    if (part.isOwned) emitReleaseIfRefCounted(state, part.local, location);
-  }
-  releaseTemporariesTo(state, mark, location);
-}
-
 /// Two expressions that surely denote the same variable, field or element.
 bool isSamePlace(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode> second) {
   const SyntaxNode& a = syntaxOf(state, first);
@@ -401,6 +339,66 @@ void assignElements(LoweringState& state, Id<SyntaxNode> tuple,
 }
 
 }  // namespace
+
+void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
+                       std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = read ? readPlace(state, target, read) : placeOf(state, target);
+  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
+      !isChosenCharacter(state, values[0])) {
+    Id<SyntaxNode> value = shownValue(state, values[0]);
+    auto operation =
+        value == values[0] ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
+    IrValue added = lowerExpressionValue(state, value);
+    emitOperation(state, operation, {}, {placeAddress(state, place, location), added.local},
+                  location);
+    releaseIfTemporary(state, added, location);
+    releaseTemporariesTo(state, mark, location);
+    return;
+  }
+  // A function that makes a text can append it when nothing else is evaluated in between.
+  auto call = std::ranges::find_if(values, [&](Id<SyntaxNode> value) {
+    return infoOf(state, value).resolution == NodeResolution::FunctionCall;
+  });
+  size_t first = size_t(call - values.begin()) + 1;
+  if (first < values.size() && growsUnseen(state, target, values)) {
+    lowerStringAppend(state, target, values.first(first));
+    return lowerStringAppend(state, target, values.subspan(first));
+  }
+  struct Part {
+    Id<IrLocal> local;
+    BuiltinOperation operation = BuiltinOperation::StringAppend;
+    bool isOwned = false;
+  };
+  std::vector<Part> parts;
+  int32_t pins = pinMark(state);
+  for (Id<SyntaxNode> value : values) {
+    const SyntaxNode& syntax = syntaxOf(state, value);
+    Id<SyntaxNode> node = shownValue(state, value);
+    if (isTextConstant(syntax)) {
+      parts.push_back({emitStringConstant(state, syntax.text, location)});
+    } else if (isChosenCharacter(state, value)) {
+      parts.push_back({lowerCharacter(state, value, charType), BuiltinOperation::StringAppendInt});
+    } else if (isAppendedAtOnce(state, node)) {
+      Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
+      parts.push_back({number, BuiltinOperation::StringAppendInt});
+    } else {
+      Id<IrLocal> text = lowerAsText(state, node);
+      pinTemporary(state, temporary(text));
+      parts.push_back({text, BuiltinOperation::StringAppend, true});
+    }
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> address = placeAddress(state, place, location);
+  for (const Part& part : parts) {
+    emitOperation(state, part.operation, {}, {address, part.local}, location);
+  }
+  for (const Part& part : parts) {
+    if (part.isOwned) emitReleaseIfRefCounted(state, part.local, location);
+  }
+  releaseTemporariesTo(state, mark, location);
+}
 
 void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const SyntaxNode& syntax = syntaxOf(state, statement);

@@ -4,6 +4,10 @@
 
 namespace rung {
 
+/// Appends texts, and other values of format strings, one by one after all of them have been
+/// evaluated. `read` is where the statement reads the target before them, if it does.
+void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
+                       std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read = {});
 void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement);
 /// target += value, and the other operators.
 /// a, b = value

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "ir/analysis_state.h"
+#include "ir/assignments.h"
 #include "ir/calls.h"
 #include "ir/emit.h"
 #include "ir/expressions.h"
@@ -34,7 +35,6 @@ constexpr auto methodRows = [] {
       {On::StringTrim, Do::StringTrim},
       {On::StringUpper, Do::StringToUpper},
       {On::StringLower, Do::StringToLower},
-      {On::StringAppend, Do::StringAppend},
       {On::StringInsert, Do::StringInsert},
       {On::StringReplace, Do::StringReplace},
       {On::StringTruncate, Do::StringTruncate},
@@ -338,6 +338,10 @@ IrValue lowerBuiltinCall(LoweringState& state, Id<SyntaxNode> call) {
     case Builtin::NullableOrDefault: return lowerOrDefault(state, call);
     case Builtin::ChannelSend: return lowerSend(state, call);
     case Builtin::ChannelReceive: return lowerReceive(state, call);
+    case Builtin::StringAppend:
+      lowerStringAppend(state, receiverNodeOf(state, call),
+                        partsOfText(state, argumentValueNodes(state, call).at(0)));
+      return {};
     default: break;
   }
   for (const MethodRow& row : methodRows) {

@@ -42,22 +42,34 @@ void lowerJumpOut(LoweringState& state, const SyntaxNode& syntax) {
            syntax.location);
 }
 
-void lowerReturn(LoweringState& state, const SyntaxNode& syntax) {
+/// Returns the value of the node, if there is one.
+void lowerReturn(LoweringState& state, Id<SyntaxNode> node, SourceLocation location) {
   Id<Type> type{};
   if (state.sourceFunction) type = state.context.functions[state.sourceFunction].resultType;
-  Id<IrLocal> value{};
-  if (syntax.childA && !hasNoValue(type)) {
-    value = lowerExpressionAsOwned(state, syntax.childA, type);
-  } else if (syntax.childA) {
-    releaseIfTemporary(state, lowerExpressionValue(state, syntax.childA), syntax.location);
+  // Callers that append the text let the function do it, which then needs to know how it is made.
+  if (node && type == stringType && syntaxOf(state, node).kind == NodeKind::ConditionalExpr) {
+    const SyntaxNode& choice = syntaxOf(state, node);
+    int32_t thenBlock = newBlock(state);
+    int32_t elseBlock = newBlock(state);
+    lowerCondition(state, choice.childC, thenBlock, elseBlock);
+    state.block = thenBlock;
+    lowerReturn(state, choice.childA, location);
+    state.block = elseBlock;
+    return lowerReturn(state, choice.childB, location);
   }
-  releaseTemporariesTo(state, 0, syntax.location);
-  releaseFramesFrom(state, 0, syntax.location);
-  releaseFunctionOwnedLocals(state, syntax.location);
+  Id<IrLocal> value{};
+  if (node && !hasNoValue(type)) {
+    value = lowerExpressionAsOwned(state, node, type);
+  } else if (node) {
+    releaseIfTemporary(state, lowerExpressionValue(state, node), location);
+  }
+  releaseTemporariesTo(state, 0, location);
+  releaseFramesFrom(state, 0, location);
+  releaseFunctionOwnedLocals(state, location);
   if (value) {
-    emitReturn(state, {value}, syntax.location);
+    emitReturn(state, {value}, location);
   } else {
-    emitReturn(state, {}, syntax.location);
+    emitReturn(state, {}, location);
   }
 }
 
@@ -140,7 +152,7 @@ void lowerStatement(LoweringState& state, Id<SyntaxNode> node) {
     case NodeKind::ForStmt: lowerFor(state, node); break;
     case NodeKind::BreakStmt:
     case NodeKind::ContinueStmt: lowerJumpOut(state, syntax); break;
-    case NodeKind::ReturnStmt: lowerReturn(state, syntax); break;
+    case NodeKind::ReturnStmt: lowerReturn(state, syntax.childA, syntax.location); break;
     case NodeKind::StartCallStmt: lowerStartCall(state, node); break;
     case NodeKind::StartBlockStmt: lowerStartBlock(state, node); break;
     case NodeKind::PauseStmt:

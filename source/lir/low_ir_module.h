@@ -590,9 +590,11 @@ constexpr LirTypeSet readTypes(LirValueType type, LirHome home) {
 }
 /// Of a load: whether it reads a truth value, which is 0 or 1.
 constexpr bool readsFlag(const LirNode& load) { return load.immediate == 1; }
-/// `code` of a store that changes a count of references: neither marked nor typed loads read it.
-/// At least one type has to be named, so it is one that is shorter.
-constexpr int32_t countStoreCode = 1 << int(LirValueType::Int8) << 3;
+/// What the library writes for itself, such as counts of references: neither marked nor typed loads
+/// read it. At least one type has to be named, so it is one that is shorter.
+constexpr LirTypeSet countTypes = typeBit(LirValueType::Int8);
+/// `code` of a store that changes a count of references.
+constexpr int32_t countStoreCode = int32_t(countTypes << 3);
 /// Of a store: whether it writes a new element of a list, which nobody reads but through the list's
 /// buffer.
 constexpr bool isAppend(const LirNode& store) { return store.immediate == 1; }

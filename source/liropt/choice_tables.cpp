@@ -10,13 +10,15 @@
 
 // What "match" and chains of "if" ask of a letter or another small number: each value leads to one
 // of two places, or to one place with some constant. A table says which, in one step and without
-// jumps that no processor can foresee.
+// jumps that no processor can foresee. Choices between values may ask for a part of that.
 namespace rung {
 namespace {
 
-constexpr size_t fewestTests = 4;
+constexpr int64_t fewestTests = 3;        // between two ways
+constexpr int64_t fewestTestsOfMany = 4;  // among more
 constexpr size_t mostBlocks = 64;
 constexpr size_t mostNodes = 8;  // of a block besides its end
+constexpr int deepestChoice = 8;
 constexpr uint64_t largestTable = 256;
 
 /// Asks whether `root + added` compares to `constant`, as numbers of `bits`.
@@ -32,12 +34,14 @@ struct RootTest {
 struct TestRegion {
   Id<LirNode> root{};
   std::vector<Id<LirBlock>> blocks;
-  Map<Id<LirBlock>, std::optional<RootTest>> tests;  // none: the block only leads on
-  size_t testCount = 0;
+  Map<Id<LirBlock>, Id<LirNode>> conditions;  // none: the block only leads on
+  Map<Id<LirNode>, RootTest> tests;           // by the compare
 };
 
-/// Where control leaves a region.
+/// Where control leaves a region when its root has the value.
 struct WayOut {
+  const TestRegion* region = nullptr;
+  uint64_t value = 0;
   Id<LirBlock> from{};
   Id<LirBlock> target{};
 };
@@ -90,6 +94,7 @@ bool onlyComputes(const LirOptimizer& optimizer, Id<LirBlock> block) {
              case LirOpKind::Add:
              case LirOpKind::Subtract:
              case LirOpKind::IntCompare:
+             case LirOpKind::Select:
              case LirOpKind::Truncate:
              case LirOpKind::ZeroExtend: return true;
              default: return false;
@@ -97,58 +102,120 @@ bool onlyComputes(const LirOptimizer& optimizer, Id<LirBlock> block) {
          });
 }
 
+/// Notes the tests that the condition is made of. False when it asks for more than the root.
+bool noteTests(const LirOptimizer& optimizer, TestRegion& region, Id<LirNode> condition,
+               int depth = 0) {
+  if (isIntConstant(optimizer, condition) || region.tests.contains(condition)) return true;
+  const LirNode& choice = nodeAt(optimizer, condition);
+  if (choice.kind == LirOpKind::Select) {
+    return depth < deepestChoice &&
+           std::ranges::all_of(std::array{choice.a, choice.b, choice.c}, [&](Id<LirNode> part) {
+             return noteTests(optimizer, region, part, depth + 1);
+           });
+  }
+  std::optional<RootTest> test = matchTest(optimizer, condition);
+  if (!test || test->root != region.root) return false;
+  region.tests.add(condition, *test);
+  return true;
+}
+
+/// Selects that ask for the root do so as tests do.
+void noteChoices(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock> block) {
+  for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
+    const LirNode& node = nodeAt(optimizer, id);
+    if (node.kind == LirOpKind::Select) noteTests(optimizer, region, node.a);
+  }
+}
+
+Id<LirNode> chosenValue(const LirOptimizer& optimizer, const TestRegion& region, Id<LirNode> node,
+                        uint64_t value);
+
+/// Whether the condition holds when the root has the value; none when it asks for more.
+std::optional<bool> findTruth(const LirOptimizer& optimizer, const TestRegion& region,
+                              Id<LirNode> condition, uint64_t value) {
+  condition = chosenValue(optimizer, region, condition, value);
+  if (const RootTest* test = region.tests.find(condition)) return holds(*test, value);
+  if (!isIntConstant(optimizer, condition)) return {};
+  return !isConstant(optimizer, condition, 0);
+}
+
+/// What selects choose when the root has the value, as far as they ask for nothing else.
+Id<LirNode> chosenValue(const LirOptimizer& optimizer, const TestRegion& region, Id<LirNode> node,
+                        uint64_t value) {
+  while (nodeAt(optimizer, node).kind == LirOpKind::Select) {
+    const LirNode& choice = nodeAt(optimizer, node);
+    std::optional<bool> truth = findTruth(optimizer, region, choice.a, value);
+    if (!truth) break;
+    node = *truth ? choice.b : choice.c;
+  }
+  return node;
+}
+
 /// Adds the block when it only tests the root or leads on.
 bool addToRegion(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock> block) {
   const std::vector<int>& sources =
       optimizer.graph.predecessors[size_t(optimizer.blockPosition[block])];
   bool isInside = std::ranges::all_of(sources, [&](int source) {
-    return region.tests.contains(optimizer.graph.blocks[size_t(source)]);
+    return region.conditions.contains(optimizer.graph.blocks[size_t(source)]);
   });
-  if (!isInside || region.blocks.size() == mostBlocks || !onlyComputes(optimizer, block)) {
+  if (!isInside || !onlyComputes(optimizer, block)) {
     return false;
   }
-  std::optional<RootTest> test;
+  Id<LirNode> condition{};
   if (Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch)) {
-    test = matchTest(optimizer, nodeAt(optimizer, choice).a);
-    if (!test || test->root != region.root) return false;
+    condition = nodeAt(optimizer, choice).a;
+    if (!noteTests(optimizer, region, condition)) return false;
   } else if (!terminatorOf(optimizer, block, LirOpKind::Branch)) {
     return false;
   }
-  region.tests.add(block, test);
+  noteChoices(optimizer, region, block);
+  region.conditions.add(block, condition);
   region.blocks.push_back(block);
-  region.testCount += test.has_value();
   return true;
 }
 
-std::optional<TestRegion> findRegion(const LirOptimizer& optimizer, Id<LirBlock> head) {
+/// `size`: how many blocks it may have.
+std::optional<TestRegion> findRegion(const LirOptimizer& optimizer, Id<LirBlock> head,
+                                     size_t size) {
   Id<LirNode> choice = terminatorOf(optimizer, head, LirOpKind::ConditionalBranch);
   if (!choice) return {};
-  std::optional<RootTest> first = matchTest(optimizer, nodeAt(optimizer, choice).a);
-  if (!first) return {};
-  TestRegion region{.root = first->root, .blocks = {head}, .testCount = 1};
-  region.tests.add(head, first);
+  Id<LirNode> condition = nodeAt(optimizer, choice).a;
+  Id<LirNode> first = condition;
+  while (nodeAt(optimizer, first).kind == LirOpKind::Select) first = nodeAt(optimizer, first).a;
+  std::optional<RootTest> test = matchTest(optimizer, first);
+  if (!test) return {};
+  TestRegion region{.root = test->root, .blocks = {head}};
+  if (!noteTests(optimizer, region, condition)) return {};
+  region.conditions.add(head, condition);
   for (size_t i = 0; i < region.blocks.size(); i++) {
     const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, region.blocks[i]));
     for (Id<LirBlock> next : lirSuccessors(optimizer.module, end)) {
-      if (!region.tests.contains(next)) addToRegion(optimizer, region, next);
+      if (region.blocks.size() < size && !region.conditions.contains(next)) {
+        addToRegion(optimizer, region, next);
+      }
     }
   }
-  return region.testCount >= fewestTests ? std::optional(std::move(region)) : std::nullopt;
+  return region.tests.size() >= fewestTests ? std::optional(std::move(region)) : std::nullopt;
 }
 
 WayOut followValue(const LirOptimizer& optimizer, const TestRegion& region, uint64_t value) {
   Id<LirBlock> block = region.blocks[0];
   while (true) {
     const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, block));
-    const std::optional<RootTest>& test = *region.tests.find(block);
-    Id<LirBlock> next = !test || holds(*test, value) ? end.target : end.falseTarget;
-    if (next == region.blocks[0] || !region.tests.contains(next)) return {block, next};
+    Id<LirNode> condition = *region.conditions.find(block);
+    Id<LirBlock> next = !condition || *findTruth(optimizer, region, condition, value)
+                            ? end.target
+                            : end.falseTarget;
+    if (next == region.blocks[0] || !region.conditions.contains(next)) {
+      return {&region, value, block, next};
+    }
     block = next;
   }
 }
 
 Id<LirNode> phiValue(const LirOptimizer& optimizer, Id<LirNode> phi, const WayOut& way) {
-  return lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), way.from);
+  Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), way.from);
+  return chosenValue(optimizer, *way.region, value, way.value);
 }
 
 bool isSameWay(const LirOptimizer& optimizer, const WayOut& a, const WayOut& b) {
@@ -197,11 +264,10 @@ std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestReg
   int bits = bitsOf(nodeAt(optimizer, region.root).type);
   uint64_t greatest = truncateUnsigned(~uint64_t(0), bits);
   std::vector<uint64_t> starts{0};
-  for (const auto& [block, test] : region.tests) {
-    if (!test) continue;
-    for (uint64_t change : changesOf(*test)) {
+  for (const auto& [compare, test] : region.tests) {
+    for (uint64_t change : changesOf(test)) {
       bool isReal =
-          change > 0 && change <= greatest && holds(*test, change) != holds(*test, change - 1);
+          change > 0 && change <= greatest && holds(test, change) != holds(test, change - 1);
       if (isReal) starts.push_back(change);
     }
   }
@@ -382,24 +448,58 @@ void chooseBlock(LirOptimizer& optimizer, const TestRegion& region, const Choice
   for (size_t i = 0; i < 2; i++) {
     const WayOut& out = table.outs[i];
     between[i] = newForwardingBlock(optimizer, out.target);
-    addPhiIncomingLike(optimizer, out.target, out.from, between[i]);
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, out.target)) {
+      addPhiIncoming(optimizer, phi, between[i], phiValue(optimizer, phi, out));
+    }
   }
   leaveBy(optimizer, head, newChoice(optimizer, isSecond, between[1], between[0]),
           {between[0], between[1]});
 }
 
-bool replaceTests(LirOptimizer& optimizer, Id<LirBlock> head) {
-  std::optional<TestRegion> region = findRegion(optimizer, head);
-  if (!region) return false;
-  std::optional<ChoiceTable> table = tabulate(optimizer, *region);
+/// Whether the program asks behind the block which way control came to it.
+bool asksForWay(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  constexpr int mostForwards = 2;
+  for (int i = 0; i < mostForwards; i++) {
+    Id<LirNode> end = terminatorOf(optimizer, block, LirOpKind::Branch);
+    bool onlyLeadsOn = end && optimizer.module.blocks[block].nodes.size() ==
+                                  lirBlockPhis(optimizer.module, block).size() + 1;
+    if (!onlyLeadsOn) break;
+    block = nodeAt(optimizer, end).target;
+  }
+  Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
+  if (!choice) return false;
+  const LirNode& compare = nodeAt(optimizer, nodeAt(optimizer, choice).a);
+  return compare.kind == LirOpKind::IntCompare && isIntConstant(optimizer, compare.b) &&
+         std::ranges::find(lirBlockPhis(optimizer.module, block), compare.a) !=
+             lirBlockPhis(optimizer.module, block).end();
+}
+
+bool replaceRegion(LirOptimizer& optimizer, const TestRegion& region) {
+  std::optional<ChoiceTable> table = tabulate(optimizer, region);
   if (!table || table->outs.size() < 2) return false;
+  if (table->outs.size() > 2 && region.tests.size() < fewestTestsOfMany) return false;
   bool hasOneTarget = std::ranges::all_of(
       table->outs, [&table](const WayOut& out) { return out.target == table->outs[0].target; });
-  if (hasOneTarget && chooseConstants(optimizer, *region, *table)) return true;
-  if (returnConstant(optimizer, *region, *table)) return true;
+  bool needsBranch = table->outs.size() == 2 && asksForWay(optimizer, table->outs[0].target);
+  if (hasOneTarget && !needsBranch && chooseConstants(optimizer, region, *table)) return true;
+  if (returnConstant(optimizer, region, *table)) return true;
   if (table->outs.size() != 2) return false;
-  chooseBlock(optimizer, *region, *table);
+  chooseBlock(optimizer, region, *table);
   return true;
+}
+
+/// What follows behind the tests may ask for the same value again and lead to more places: then
+/// some of the first blocks may do.
+bool replaceTests(LirOptimizer& optimizer, Id<LirBlock> head) {
+  constexpr int mostAttempts = 3;
+  size_t size = mostBlocks;
+  for (int i = 0; i < mostAttempts; i++) {
+    std::optional<TestRegion> region = findRegion(optimizer, head, size);
+    if (!region) return false;
+    if (replaceRegion(optimizer, *region)) return true;
+    size = region->blocks.size() - 1;
+  }
+  return false;
 }
 
 }  // namespace

@@ -13,6 +13,7 @@ constexpr int64_t maximumForeignCost = 50;  // the same of a function of the lib
 constexpr int maximumCallsBesideForeign = 36;  // in a loop of a program where that does not count
 constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
+constexpr int64_t maximumRecordCost = 100;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 60;
@@ -104,6 +105,14 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const Call
          (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
+/// Whether the function does nothing but compute a record. Where it is used its fields are values.
+bool computesRecord(const LirOptimizer& optimizer, Id<LirFunction> callee) {
+  const LirFunction& function = optimizer.module.functions[callee];
+  const FunctionFacts& facts = optimizer.facts[callee];
+  return facts.isLeaf && !facts.mayFail && function.blocks.size() == 1 &&
+         function.resultType == LirValueType::Pointer;
+}
+
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
@@ -134,6 +143,7 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                                             : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
+  if (facts.cost <= maximumRecordCost && computesRecord(optimizer, callee)) return true;
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
   // A parser asks for the part in front of a loop over signs, and for those behind them.

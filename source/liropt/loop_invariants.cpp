@@ -207,9 +207,12 @@ bool canMoveLoad(HoistState& state, const CurrentLoop& loop, int block, Id<LirNo
     if (appendsToOwnText(optimizer, writer)) {
       return !canReadBeforeAppend(optimizer, writer, access);
     }
-    return mayChange(optimizer, writer, access) &&
-           !(node.kind == LirOpKind::Store &&
-             areApart(state, splitAddress(optimizer, node.b).base, access.address.base));
+    if (!mayChange(optimizer, writer, access)) return false;
+    if (node.kind == LirOpKind::Store) {
+      return !areApart(state, splitAddress(optimizer, node.b).base, access.address.base);
+    }
+    return !(access.isMarked && changesOnlyList(optimizer, writer) &&
+             areApart(state, lirOperand(optimizer.module, node, 0), access.address.base));
   });
 }
 

@@ -168,6 +168,9 @@ bool canReadBeforeAppend(const LirOptimizer& optimizer, Id<LirNode> append,
                          const MemoryAccess& load);
 /// Whether the node is a call that may let a list grow and does nothing else that the program sees.
 bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> node);
+/// The object to whose header or elements the node writes, and to nothing else; none when that is
+/// not known.
+Id<LirNode> writtenObject(const LirOptimizer& optimizer, Id<LirNode> writer);
 /// The same as the first, for any node that writes.
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load);
 bool isWriter(const LirOptimizer& optimizer, Id<LirNode> node);

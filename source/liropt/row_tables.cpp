@@ -14,6 +14,8 @@ namespace {
 constexpr int maximumLoops = 4;      // in a function
 constexpr int maximumSearches = 32;  // for loops with rows: each of them reads the function once
 constexpr size_t maximumBlocks = 32;
+constexpr size_t maximumBlocksAround = 64;
+constexpr size_t maximumOthers = 2;
 constexpr size_t maximumSteadyRows = 16;
 constexpr int64_t maximumRows = 1024;
 /// A table pays after so many rounds of a loop with an inner one that goes from row to row, when
@@ -39,6 +41,10 @@ struct RowLoop {
   bool isNest = false;  // an inner loop reads the rows
   /// Of the inner loop, when its rounds are known before the nest.
   std::optional<LoopRange> innerRange{};
+  /// In front of the largest loop around this one in which the rows still stay the same, when these
+  /// objects are none of them: one table is enough for it.
+  Id<LirBlock> home{};
+  std::vector<Id<LirNode>> others{};
 };
 
 /// Where the address of a row is read; without data for other loads.
@@ -102,21 +108,37 @@ void findReads(LirOptimizer& optimizer, std::vector<RowReads>& found) {
   std::erase_if(found, [&](const RowReads& row) { return !row.data || others.contains(row.row); });
 }
 
-/// Whether nothing in the loop can change what these loads give.
-bool staySame(LirOptimizer& optimizer, const NaturalLoop& loop,
-              const std::vector<RowReads>& reads) {
+/// The objects that must be none of the rows, so that nothing in the loop can change what these
+/// loads give; nothing when something may change it anyway. The nodes of the loop have the last
+/// mark.
+std::optional<std::vector<Id<LirNode>>> findOthers(LirOptimizer& optimizer, const NaturalLoop& loop,
+                                                   const std::vector<RowReads>& reads) {
+  std::vector<MemoryAccess> accesses;
+  for (const RowReads& row : reads) {
+    for (Id<LirNode> load : {row.row, row.lengths, row.data}) {
+      if (load) accesses.push_back(accessOf(optimizer, nodeAt(optimizer, load)));
+    }
+  }
+  std::vector<Id<LirNode>> others;
   for (int position : loop.blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, position)) {
-      if (!isWriter(optimizer, id)) continue;
-      for (const RowReads& row : reads) {
-        for (Id<LirNode> load : {row.row, row.lengths, row.data}) {
-          if (load && mayChange(optimizer, id, accessOf(optimizer, nodeAt(optimizer, load))))
-            return false;
-        }
+      if (!isWriter(optimizer, id) || std::ranges::none_of(accesses, [&](const MemoryAccess& read) {
+            return mayChange(optimizer, id, read);
+          })) {
+        continue;
+      }
+      Id<LirNode> object = writtenObject(optimizer, id);
+      if (!object) return {};
+      if (optimizer.mark[object] == optimizer.lastMark) {
+        // What the loop itself makes is no row, since these stay.
+        Id<LirFunction> maker = calleeFunction(optimizer, object);
+        if (!maker || !optimizer.facts[maker].makesObject) return {};
+      } else if (std::ranges::find(others, object) == others.end()) {
+        others.push_back(object);
       }
     }
   }
-  return true;
+  return others;
 }
 
 /// Whether the loop runs all its rounds, unless the program ends.
@@ -143,6 +165,22 @@ std::optional<LoopRange> findInnerRange(const RowLoop& loop, const NaturalLoop& 
   return range && isKnown(range->start) && isKnown(range->limit) ? range : std::nullopt;
 }
 
+/// `found` is the place of the loop in the nest.
+void findHome(RowLoop& loop, const FunctionLoops& all, int found) {
+  LirOptimizer& optimizer = loop.optimizer;
+  for (int around = found; (around = all.nest.parent[size_t(around)]) >= 0;) {
+    const NaturalLoop& natural = all.loops[size_t(around)];
+    int entry = findBlockBefore(optimizer, all.tree, natural.header);
+    if (natural.blocks.size() > maximumBlocksAround || entry < 0) return;
+    markNodes(optimizer, natural);
+    if (optimizer.mark[loop.rows] == optimizer.lastMark) return;
+    std::optional<std::vector<Id<LirNode>>> others = findOthers(optimizer, natural, loop.reads);
+    if (!others || others->size() > maximumOthers) return;
+    loop.home = optimizer.graph.blocks[size_t(entry)];
+    loop.others = std::move(*others);
+  }
+}
+
 /// The largest loop around the inner one in which its rows stay the same.
 std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const FunctionLoops& all, int innermost,
                                    std::vector<RowReads> reads) {
@@ -158,7 +196,9 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const FunctionLoops&
     const NaturalLoop& natural = all.loops[size_t(loop)];
     if (natural.blocks.size() > maximumBlocks || !runsThrough(optimizer, natural, doomed)) break;
     markNodes(optimizer, natural);
-    if (optimizer.mark[rows] == optimizer.lastMark || !staySame(optimizer, natural, reads)) break;
+    if (optimizer.mark[rows] == optimizer.lastMark) break;
+    std::optional<std::vector<Id<LirNode>>> others = findOthers(optimizer, natural, reads);
+    if (!others || !others->empty()) break;
     found = loop;
   }
   if (found < 0) return {};
@@ -170,6 +210,7 @@ std::optional<RowLoop> findRowLoop(LirOptimizer& optimizer, const FunctionLoops&
                .rows = rows,
                .reads = std::move(reads),
                .isNest = found != innermost};
+  findHome(loop, all, found);
   markNodes(optimizer, loop.natural);
   auto isInside = [&](Id<LirNode> load) {
     return !load || optimizer.mark[load] == optimizer.lastMark;
@@ -222,6 +263,7 @@ Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> tabl
   }
   Id<LirNode> first = writer.write(LirOpKind::Load, pointer, loop.rows);
   writer.require(LirCompareCode::NotEqual, first, none);
+  for (Id<LirNode> other : loop.others) writer.require(LirCompareCode::NotEqual, list, other);
   Id<LirNode> length = writeHeaderRead(writer, first, ListObject::count, word);
 
   Id<LirBlock> before = writer.block;
@@ -233,6 +275,7 @@ Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> tabl
   Id<LirNode> place = writer.write(LirOpKind::Offset, pointer, loop.rows, distance);
   Id<LirNode> row = writer.write(LirOpKind::Load, pointer, place);
   writer.require(LirCompareCode::NotEqual, row, none);
+  for (Id<LirNode> other : loop.others) writer.require(LirCompareCode::NotEqual, row, other);
   Id<LirNode> own = writeHeaderRead(writer, row, ListObject::count, word);
   writer.require(LirCompareCode::Equal, own, length);
   Id<LirNode> data = writeHeaderRead(writer, row, ListObject::data, pointer);
@@ -246,6 +289,34 @@ Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> tabl
   return length;
 }
 
+/// The same, but only where no earlier round of a loop around this one has done so. The slots are
+/// still to be placed.
+Id<LirNode> writeTableOnce(PathWriter& writer, const RowLoop& loop,
+                           std::vector<Id<LirNode>>& slots) {
+  LirOptimizer& optimizer = loop.optimizer;
+  constexpr LirValueType word = LirValueType::Int64;
+  if (!loop.home) return writeTable(writer, loop, slots[0]);
+  slots.push_back(newSlot(optimizer, 8, 8));  // for the length of the rows; -1: no table yet
+  std::vector<Id<LirNode>> start;
+  NodeWriter{optimizer, &start}.write(LirOpKind::Store, word, writer.number(-1), slots[1]);
+  insertBeforeTerminator(optimizer, loop.home, start);
+
+  Id<LirBlock> before = writer.block;
+  Id<LirBlock> empty = newBlock(optimizer, {});
+  Id<LirBlock> ready = newBlock(optimizer, {});
+  Id<LirNode> known = writer.write(LirOpKind::Load, word, slots[1]);
+  writer.choose(LirCompareCode::SignedLess, known, writer.number(0), empty, ready);
+  writer.begin(empty);
+  Id<LirNode> length = writeTable(writer, loop, slots[0]);
+  writer.write(LirOpKind::Store, word, length, slots[1]);
+  writer.nodes->push_back(newBranch(optimizer, ready));
+  Id<LirBlock> behind = writer.block;
+  writer.begin(ready);
+  Id<LirNode> result = writer.write(LirOpKind::Phi, word, {});
+  setPhiIncoming(optimizer, result, {before, behind}, {known, length});
+  return result;
+}
+
 /// Gives the loop a copy that finds its rows in a table.
 void splitLoop(RowLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -257,7 +328,8 @@ void splitLoop(RowLoop& loop) {
   Id<LirBlock> start = newBlock(optimizer, {});
   writer.begin(start);
   Id<LirNode> table = newSlot(optimizer, maximumRows * 8, 8);
-  Id<LirNode> length = writeTable(writer, loop, table);
+  std::vector<Id<LirNode>> slots{table};
+  Id<LirNode> length = writeTableOnce(writer, loop, slots);
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, start);
   replacePhiBlocks(optimizer, header, entry, beforeSlow);
 
@@ -292,7 +364,7 @@ void splitLoop(RowLoop& loop) {
   writer.added.push_back(beforeSlow);
   addBlocks(optimizer, writer.added);
   mergeBehindCopies(optimizer, copies);
-  insertAtEntry(optimizer, std::vector{table});
+  insertAtEntry(optimizer, slots);
   placeNewConstants(optimizer);
   growNodeTables(optimizer);
   applyReplacements(optimizer);

@@ -156,6 +156,9 @@ bool hasSideEffect(const LirOptimizer& optimizer, Id<LirNode> id) {
 /// What the function itself writes, and those that it calls. Its own calls add nothing to that, and
 /// nobody reads what it leaves when the program ends.
 MemoryWrites findWrites(LirOptimizer& optimizer) {
+  // Who gets a new object knows no other address of its memory.
+  if (optimizer.facts[optimizer.function].makesObject)
+    return {.isUnknown = false, .types = countTypes};
   MemoryWrites all{.isUnknown = false};
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     if (terminatorOf(optimizer, block, LirOpKind::Unreachable)) continue;

@@ -130,18 +130,6 @@ Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int d
   return found;
 }
 
-/// The object to whose header or elements the node writes, and to nothing else; none when that is
-/// not known.
-Id<LirNode> writtenObject(const LirOptimizer& optimizer, Id<LirNode> writer) {
-  const LirNode& node = nodeAt(optimizer, writer);
-  if (optimizer.known.loopChunk) return {};
-  if (changesOnlyList(optimizer, writer)) return lirOperand(optimizer.module, node, 0);
-  if (node.kind != LirOpKind::Store) return {};
-  if (!isMarked(node)) return listAround(optimizer, node.b);
-  SplitAddress address = splitAddress(optimizer, node.b);
-  return address.offset == ListObject::count ? address.base : Id<LirNode>{};
-}
-
 /// Whether nothing in the loop changes the rows, given that `written` are none of them.
 bool rowsStay(TableLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -423,6 +411,16 @@ void splitLoops(LirOptimizer& optimizer, TableLoop& loop, std::optional<TableLoo
 }
 
 }  // namespace
+
+Id<LirNode> writtenObject(const LirOptimizer& optimizer, Id<LirNode> writer) {
+  const LirNode& node = nodeAt(optimizer, writer);
+  if (optimizer.known.loopChunk) return {};
+  if (changesOnlyList(optimizer, writer)) return lirOperand(optimizer.module, node, 0);
+  if (node.kind != LirOpKind::Store) return {};
+  if (!isMarked(node)) return listAround(optimizer, node.b);
+  SplitAddress address = splitAddress(optimizer, node.b);
+  return address.offset == ListObject::count ? address.base : Id<LirNode>{};
+}
 
 bool flattenStateTables(LirOptimizer& optimizer) {
   if (!optimizer.known.flattenRows || !optimizer.known.memoryFree) return false;

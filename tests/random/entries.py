@@ -73,9 +73,33 @@ class EntryWriter(Writer):
                   f"self.{entries}[{self.pick(*self.counters)} + {self.fresh('')}00] = {new}",
                   f"self.{entries}[1]{part} += {self.pick(1, 's % 5')}")
 
+    def gathering(self, depth):
+        """An entry that is made when it is missing, and used until it moves or leaves."""
+        entries, new = self.pick(("lists", "[s]"), ("lists", "list"), ("counts", "s"), ("items", "Item()"), ("guests", "&Item()"), ("names", "s"))
+        key = f"{self.pick(*self.counters)} + 30"
+        name = f"key{depth}"
+        if entries == "names":
+            key, name = f'f"b{{{key}}}"', f"name{depth}"
+        of_items, of_numbers = [".marks.push(s % 9)", ".size += 1", '.word += "f"'], [" += 1", " = s"]
+        uses = {"lists": [".push(s % 9)", "[0] += 1"], "items": of_items, "guests": of_items,
+                "counts": of_numbers, "names": of_numbers}[entries]
+        self.line(depth, f"{name} = {key}", f"if {name} not in self.{entries}:")
+        if self.chance(0.3):
+            self.change(depth + 1)
+        self.line(depth + 1, f"self.{entries}[{name}] = {new}")
+        for _ in range(self.pick(1, 2, 3)):
+            self.line(depth, f"self.{entries}[{name}]{self.pick(*uses)}")
+            if self.chance(0.4):
+                self.change(depth)
+        if self.chance(0.3):
+            self.line(depth, f"if s % {self.pick(2, 5)} == 0:", f"    _ = self.{entries}.remove({name})")
+        self.line(depth, f"if {name} in self.{entries}:", f"    self.{entries}[{name}]{self.pick(*uses)}")
+
     def statement(self, depth):
-        form = self.random.randrange(10)
-        if form < 2:
+        form = self.random.randrange(11)
+        if form == 10:
+            self.gathering(depth)
+        elif form < 2:
             self.growth(depth)
         elif form < 5:
             self.change(depth)

@@ -38,7 +38,7 @@ class TextWriter(Writer):
         form = self.random.randrange(16)
         name = self.pick("word", "word", "word", "self.kept")
         if form < 6:
-            self.line(depth, f"{name} += {self.sum()}")
+            self.line(depth, self.pick(f"{name} += {self.sum()}", f"{name} += {self.sum()}", f"{name}.append({self.sum(3)})"))
         elif form < 8:
             self.line(depth, f"{name} = {self.sum()}")
         elif form == 8:
@@ -73,7 +73,7 @@ class TextWriter(Writer):
         if self.chance(0.3):
             self.known = number + 1
             self.line(2, "if n > 0 and n < 50:", f"    return {self.pick('word + ', '')}self.f{number}(n / 2, word.slice(0, 9)){self.pick(' + text', '')}")
-        result = self.pick("word", "word", self.sum(), self.sum(), "word + " + self.sum())
+        result = self.pick("word", "word", self.sum(), self.sum(), "word + " + self.sum(), f"{self.sum(2)} if n % 3 == 0 else {self.part()} if n > 5 else word")
         if not any(re.search(r"(?<!^)\bword\b", line.strip()) for line in self.lines[start:] + [f" {result}"]):
             result = "word"
         self.line(2, f"return {result}", "")

@@ -465,7 +465,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapValues: return call(Run::MapValues, {value(0)});
     case Op::MapClear: return run(Run::MapClear, {value(0)});
     case Op::MapShift: return loadHeaderWord(state, node, MapObject::shift);
-    case Op::MapEntryUsed: return call(Run::MapEntryUsed, {value(0), integer(1)});
+    case Op::MapEntryUsed: return lowerMapEntryUsed(state, node);
     case Op::MapEntryKey: lowerMapEntryKey(state, node); return {};
     case Op::MapEntryValue: lowerMapEntryValue(state, node); return {};
     case Op::MapStart: return call(Run::MapStart, {value(0)});

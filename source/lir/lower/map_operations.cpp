@@ -108,6 +108,11 @@ int64_t mapValueOffset(CodegenState& state, Id<Type> map) {
   return mapKeyOffset(state, map) + inWholeWords(typeSizeOf(state, state.context.types[map].first));
 }
 
+Id<LirNode> mapEntrySize(CodegenState& state, Id<Type> map) {
+  int64_t valueSize = typeSizeOf(state, state.context.types[map].second);
+  return constInt64(state, mapValueOffset(state, map) + inWholeWords(valueSize));
+}
+
 /// The address of the value in an entry of the map in operand 0.
 Id<LirNode> valueInEntry(CodegenState& state, const IrNode& node, Id<LirNode> entry) {
   return lirAddOffset(state.module, entry, mapValueOffset(state, operandType(state, node, 0)));
@@ -118,18 +123,17 @@ Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);
   const Type type = state.context.types[map];
   KeyKind kind = keyKindOf(state, type.first);
-  int64_t entrySize = mapValueOffset(state, map) + inWholeWords(typeSizeOf(state, type.second));
   if (kind == KeyKind::Words && typeSizeOf(state, type.first) == 2 * wordSize) {
     std::vector<Id<LirNode>> words = keyWords(state, type.first, operandSlot(state, node, 1));
     return callRuntimeFunction(
         state, RuntimeFunction::MapFindPair,
-        {operandValue(state, node, 0), words[0], words[1], constInt64(state, entrySize)});
+        {operandValue(state, node, 0), words[0], words[1], mapEntrySize(state, map)});
   }
   MapKey key =
       mapKey(state, node, RuntimeFunction::MapFindWord, RuntimeFunction::MapFindText,
              kind == KeyKind::Words ? RuntimeFunction::MapFindWords : RuntimeFunction::MapFind);
   std::vector<Id<LirNode>> arguments{operandValue(state, node, 0), key.value};
-  if (isWordKey(kind)) arguments.push_back(constInt64(state, entrySize));
+  if (isWordKey(kind)) arguments.push_back(mapEntrySize(state, map));
   return callRuntimeFunction(state, key.function, arguments);
 }
 
@@ -173,13 +177,20 @@ void copyPlainFields(CodegenState& state, Id<Type> type, Id<LirNode> to, Id<LirN
 void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, int64_t offset) {
   Id<LirNode> entry =
       callRuntimeFunction(state, RuntimeFunction::MapEntryAt,
-                          {operandValue(state, node, 0), operandAsInt(state, node, 1)});
+                          {operandValue(state, node, 0), operandAsInt(state, node, 1),
+                           mapEntrySize(state, operandType(state, node, 0))});
   Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, lirAddOffset(state.module, entry, offset), type);
   if (!lendsResult(node)) retainValueAt(state, type, slot);
 }
 
 }  // namespace
+
+Id<LirNode> lowerMapEntryUsed(CodegenState& state, const IrNode& node) {
+  return callRuntimeFunction(state, RuntimeFunction::MapEntryUsed,
+                             {operandValue(state, node, 0), operandAsInt(state, node, 1),
+                              mapEntrySize(state, operandType(state, node, 0))});
+}
 
 void lowerMapEntryKey(CodegenState& state, const IrNode& node) {
   Id<Type> map = operandType(state, node, 0);

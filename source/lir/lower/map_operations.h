@@ -10,6 +10,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node);
 /// The map has no such key.
 void lowerMapAdd(CodegenState& state, const IrNode& node);
 void lowerMapGet(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerMapEntryUsed(CodegenState& state, const IrNode& node);
 void lowerMapEntryKey(CodegenState& state, const IrNode& node);
 void lowerMapEntryValue(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerMapHas(CodegenState& state, const IrNode& node);

@@ -614,6 +614,8 @@ Main:
         numbers = [3, 4]
         print(self.written_twice(0, numbers, numbers), self.written_twice(1, numbers, [8, 9]), numbers)
         print(self.copied_parts(1, [1, 10, 100; 3]), self.copied_parts(2, [5, -7, 9; 3]))
+        print(self.parts_of(9, "ab_9.c`{/:^é~x..-7z_A@.[a"), self.parts_of(-1, "é.q"))
+        print(self.checked_places("a_z@09q@_"), self.checked_places("_@q_`a"), self.checked_places("q@é"))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -1245,3 +1247,35 @@ Main:
             result[2 - i] = kept[i]
         kept[at] = 0
         return f"{old} {result} {kept} {parts}"
+
+    # A class of letters, of which some are asked for by jumps and some by choices.
+    is_part(c=char) -> bool:
+        return (c >= char("a") and c <= char("z")) or (c >= char("0") and c <= char("9")) or c == char("_")
+
+    parts_of(limit=int, text=string) -> string:
+        found = ""
+        state = 0
+        size = 0
+        for c in text:
+            if state == 0 or state == 3:
+                state = 1 if self.is_part(c) else 3
+            elif c == char("."):
+                state = 0
+            else:
+                state = 1 if self.is_part(c) else 2
+            size += (1 if size < limit else 5) if self.is_part(c) else (limit if c < char("~") else 0)
+            found += f"{state}{size % 10}" if self.is_part(c) or c == char("é") else "-"
+        return f"{found} {size}"
+
+    # Behind the test of its class, the same letter is asked for once more.
+    checked_places(text=string) -> int:
+        sum = 0
+        for i in range(length(text)):
+            c = text[i]
+            if c == char("@"):
+                sum += 1000 * i
+            elif not self.is_part(c):
+                return -sum - i
+            elif c == char("_") or c == char("q"):
+                sum += i
+        return sum

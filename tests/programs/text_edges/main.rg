@@ -188,12 +188,25 @@ Choice:
             found[8] += "" if letter not in "QSUWY[" else shown
         return found
 
+    # How many stand in such texts, and how many do not.
+    count_letters(all=[char]) -> [int]:
+        vowels = 0
+        others = 0
+        kept = 0
+        for letter in all:
+            if letter in "aeiou":
+                vowels += 1
+            if letter not in "!#%')+-/~":
+                others += 1
+            kept -= 1 if letter in "\0\u{7f}@a?_" else 0
+        return [vowels, others, kept]
+
 Main:
     init(args=[string]):
         all = [char(0xe9), char(0x20ac), char(0x10ffff), char(256 + 43), char(0x10000 + 48), char(128), char(192)]
         for number in range(128):
             all.push(char(number))
-        print(Choice.letters(all))
+        print(Choice.letters(all), Choice.count_letters(all))
         kinds = ["", "E", "EU", "EUR", "EUR\0", "EURO", "a", "a\0", "abcde", "abcdefgh", "abcdefghi", "x\0y", "x\0"]
         for size in [0, 1, 5, 8, 9]:
             kinds.push("abcdefghijklmnopqrst".slice(0, size))
