@@ -452,6 +452,36 @@ extend Runtime:
         block = text if self.has_text_inside(text) else Memory.load_i64(text + TextObject.data) - 8
         return self.class_size(Memory.load_u32(block + Object.block_class) & 255) <= (TextObject.inline_text + size) * 4
 
+    # Puts into the place what it holds up to `start`, the text, and what it holds from `end` on. The text may
+    # be the very string in the place.
+    rt_string_replace_part(place=int, start=int, end=int, text=string):
+        added = Machine.text_address(text)
+        self.rt_retain(added)
+        added_size = Memory.load_i64(added + TextObject.size)
+        old = Memory.load_i64(place)
+        old_size = Memory.load_i64(old + TextObject.size)
+        old_count = Memory.load_i64(old + TextObject.count)
+        first = clamp(start, 0, old_count)
+        last = clamp(end, 0, old_count)
+        before = self.byte_offset(old, first)
+        behind = self.byte_offset(old, last)
+        size = before + added_size + old_size - behind
+        old_data = Memory.load_i64(old + TextObject.data)
+        changed = old
+        if self.can_shrink(old, size) and size <= max(old_size, Memory.load_i64(old_data - 8)):
+            Memory.store_64(old + TextObject.size, size)
+            Memory.store_64(old + TextObject.hash, 0)
+        else:
+            changed = self.new_text(size)
+            Memory.copy_memory(Memory.load_i64(changed + TextObject.data), old_data, before)
+        gap = Memory.load_i64(changed + TextObject.data) + before
+        Memory.move_memory(gap + added_size, old_data + behind, old_size - behind)
+        Memory.copy_memory(gap, Memory.load_i64(added + TextObject.data), added_size)
+        self.close_text(changed, first + Memory.load_i64(added + TextObject.count) + old_count - last)
+        if changed != old:
+            self.replace_text(place, changed)
+        self.rt_release(added)
+
     rt_string_clear(place=int):
         self.rt_string_truncate(place, 0, 0)
 

@@ -60,6 +60,7 @@ enum class RuntimeFunction : uint16_t {
   StringReplace,
   StringTruncate,
   StringKeepPart,
+  StringReplacePart,
   StringClear,
   StringRenew,
   StringNew,

@@ -72,6 +72,27 @@ Parts:
                 return false
         return rest == "" and held == letters + letters and copies[0] == held
 
+    # Parts that are replaced where they stand, beyond the ends and doubled, too.
+    replaced(text=string) -> bool:
+        for start in range(-1, length(text) + 2):
+            for end in range(-1, length(text) + 2):
+                for new in ["", "x", "é, and more than there was", text]:
+                    wanted = text.slice(0, start) + new + text.slice(end, length(text))
+                    changed = text.slice(0, 9000)
+                    grown = "" + text
+                    grown += "1"
+                    words = [changed]
+                    changed = changed.slice(0, start) + new + changed.slice(end, length(changed))
+                    words[0] = f"{words[0].slice(0, start)}{new}{words[0].slice(end, length(words[0]))}"
+                    grown = grown.slice(0, start) + new + to_text(length(new)) + grown.slice(end, length(grown))
+                    if changed != wanted or words[0] != wanted or length(changed) != length(wanted) or length(grown) < length(new) + 1:
+                        return false
+                    changed = changed.slice(0, 2) + changed + changed.slice(3, length(changed))
+                    words[0] = words[0].slice(0, start) + words[0].slice(start + 1, length(words[0]))
+                    if changed != wanted.slice(0, 2) + wanted + wanted.slice(3, 9000) or words[0] != wanted.slice(0, start) + wanted.slice(start + 1, 9000):
+                        return false
+        return true
+
     # Every letter changes its case alone, wherever it stands.
     cases() -> bool:
         for start in range(9):
@@ -222,7 +243,7 @@ Main:
                     print("wrong order", [a, b])
 
         print(Parts.random(), Parts.cases(), Parts.slices(""), Parts.slices("aéa"), Parts.slices("banana bandana"))
-        print(Parts.eaten("abcdefghi"), Parts.eaten("日本語テé"), Parts.eaten(",".join(kinds)))
+        print(Parts.eaten("abcdefghi"), Parts.eaten("日本語テé"), Parts.eaten(",".join(kinds)), Parts.replaced(""), Parts.replaced("abc"), Parts.replaced("0123456789abcdefghi"), Parts.replaced("日本é語"))
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
             print(length(text), length(text.bytes()), length(text.utf16()), [text])
