@@ -48,6 +48,7 @@ TEST(ReferenceCounts, AreLeftOutWhereNobodyNeedsThem) {
       {"Walks.go", "release", "Walker owned"},
       {"Walks.extended", "retain", "string owned"},     // a text that grows from call to call
       {"Letters.end_word", "release", "string_renew"},  // one that is emptied and grows again
+      {"Letters.bytes_before", "string_bytes", "string_byte %"},  // read where they stand
       {"Words.numbers", "map_set_word", "map_add"},  // the map has just been found to lack the key
       {"Club.enter", "copy_retain", "copy"},         // an object that its list keeps from the start
       {"Drawer", "list_new", "list_init_inline"},    // a list inside its object

@@ -26,6 +26,8 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringChars, {.text = "string_chars"}},
     {StringSplit, {.text = "string_split"}},
     {StringBytes, {.text = "string_bytes"}},
+    {StringSize, {.text = "string_size", .neverReleases = true}},
+    {StringByte, {.text = "string_byte", .neverReleases = true}},
     {StringFind, {.text = "string_find"}},
     {StringSlice, {.text = "string_slice"}},
     {StringPartEquals, {.text = "string_part_equals", .neverReleases = true}},

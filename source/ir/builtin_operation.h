@@ -26,6 +26,8 @@ enum class BuiltinOperation : uint8_t {
   StringChars,         // string -> [char] (owned)
   StringSplit,         // string, string -> [string] (owned)
   StringBytes,         // string -> [u8] (owned)
+  StringSize,          // string -> int: how many bytes it has
+  StringByte,          // string, int -> u8. The index is tested unless `integer` is 1.
   StringFind,          // string, string -> null(int)
   StringSlice,         // string, int, int -> string (owned)
   StringPartEquals,    // string, int, int, string -> bool

@@ -9,6 +9,7 @@
 #include "iropt/parameter_ownership.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
+#include "iropt/text_bytes.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -151,6 +152,7 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
   appendResults(state);
   appendSlices(state);
+  readBytesInPlace(state);
 }
 
 }  // namespace rung

@@ -35,7 +35,7 @@ class TextWriter(Writer):
         return " + ".join(parts)
 
     def statement(self, depth, level=2):
-        form = self.random.randrange(17)
+        form = self.random.randrange(18)
         name = self.pick("word", "word", "word", "self.kept")
         if form < 6:
             self.line(depth, self.pick(f"{name} += {self.sum()}", f"{name} += {self.sum()}", f"{name}.append({self.sum(3)})"))
@@ -50,8 +50,10 @@ class TextWriter(Writer):
         elif form == 11:
             self.line(depth, "if length(word) > 60:", f"    {self.pick('word.truncate(9)', 'word = word.slice(3, 20)')}")
             self.line(depth, f"{name} = {name}.slice({self.pick('1', 'n % 5', 'length(word) / 2')}, {self.pick(f'length({name})', 'n', '40')})")
-        elif form == 16:
+        elif form == 17:
             self.line(depth, f"{name} = {name}.slice(0, {self.pick('n', '3', 'length(word) / 2')}) + {self.pick('', self.part() + ' + ')}{name}.slice({self.pick('n + 1', '3', '4', 'n')}, length({name}))")
+        elif form == 16:
+            self.read_bytes(depth, level)
         elif form == 12 and level > 0:
             if self.chance(0.3):
                 self.line(depth, "if n % 3 == 1:", f"    return {self.sum()}")
@@ -63,6 +65,25 @@ class TextWriter(Writer):
                 self.statement(depth + 1, level - 1)
         else:
             self.line(depth, "self.count += 1")
+
+    def read_bytes(self, depth, level):
+        """What the text was when its bytes were asked for counts, whatever happens to it meanwhile."""
+        source = self.pick("word", "word", "text", "self.kept", "word.slice(0, 5)", f"({self.sum(2)})")
+        name, byte = self.fresh("bytes"), self.fresh("byte")
+        if self.chance(0.5):
+            self.line(depth, f"for {byte} in {source}.bytes():", f"    self.count += int({byte}) & 3")
+        else:
+            self.line(depth, f"{name} = {source}.bytes()")
+            if self.chance(0.2):
+                self.line(depth, f"if n == 2:", f"    {name} = {self.pick('word', 'self.kept')}.bytes()")
+            if self.chance(0.1):
+                self.line(depth, f"{name}.push(7)")
+            if level > 0:
+                self.statement(depth, level - 1)
+            self.line(depth, f"for {byte} in range(length({name})):", f"    self.count += int({name}[{byte}]) & 3")
+        if level > 0 and self.chance(0.5):
+            self.line(depth + 1, "if length(word) + length(self.kept) < 200:")
+            self.statement(depth + 2, level - 1)
 
     def function(self, number):
         self.known = number

@@ -403,6 +403,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringNextPart:
       return call(Run::StringNextPart, {value(0), value(1), value(2), location()});
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
+    case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
+    case Op::StringByte: return lowerStringByte(state, node);
     case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
     case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
     case Op::StringPartEquals:
@@ -501,6 +503,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
         if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutBehind);
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
+      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringAppendChar);
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }

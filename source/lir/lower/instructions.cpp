@@ -29,22 +29,6 @@ Id<Type> addressedType(const CodegenState& state, Id<Type> type) {
   return row.kind == TypeKind::Address ? row.first : type;
 }
 
-/// Fails when the program runs and the index is not below the length.
-void checkIndex(CodegenState& state, Id<LirNode> index, Id<LirNode> length,
-                SourceLocation location) {
-  LowIrModule& module = state.module;
-  Id<LirBlock> passing = lirNewBlock(module);
-  Id<LirBlock> failing = lirNewBlock(module);
-  // Unsigned, so that a negative index is too large.
-  Id<LirNode> isBelow = lirIntCompare(module, LirCompareCode::UnsignedLess, index, length);
-  lirCondBranch(module, isBelow, passing, failing);
-  module.currentBlock = failing;
-  callRuntimeFunction(state, RuntimeFunction::FailIndex, {index, length, constInt64(state, 0)},
-                      location);
-  lirUnreachable(module);
-  module.currentBlock = passing;
-}
-
 void lowerConstant(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<Type> type = node.type ? node.type : destinationType(state, node);

@@ -41,4 +41,19 @@ void callRuntimeWithText(CodegenState& state, Id<LirNode> builder, std::string_v
       {builder, cStringGlobal(state, text), constInt64(state, int64_t(text.size()))});
 }
 
+void checkIndex(CodegenState& state, Id<LirNode> index, Id<LirNode> length,
+                SourceLocation location) {
+  LowIrModule& module = state.module;
+  Id<LirBlock> passing = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  // Unsigned, so that a negative index is too large.
+  Id<LirNode> isBelow = lirIntCompare(module, LirCompareCode::UnsignedLess, index, length);
+  lirCondBranch(module, isBelow, passing, failing);
+  module.currentBlock = failing;
+  callRuntimeFunction(state, RuntimeFunction::FailIndex, {index, length, constInt64(state, 0)},
+                      location);
+  lirUnreachable(module);
+  module.currentBlock = passing;
+}
+
 }  // namespace rung

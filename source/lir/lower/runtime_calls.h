@@ -10,5 +10,8 @@ Id<LirNode> callRuntimeFunction(CodegenState& state, RuntimeFunction function, L
                                 SourceLocation location = {});
 /// Appends a fixed text to a text builder.
 void callRuntimeWithText(CodegenState& state, Id<LirNode> builder, std::string_view text);
+/// Fails when the program runs and the index is not below the length.
+void checkIndex(CodegenState& state, Id<LirNode> index, Id<LirNode> length,
+                SourceLocation location);
 
 }  // namespace rung

@@ -155,6 +155,18 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
 }
 
+Id<LirNode> lowerStringByte(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> index = operandAsInt(state, node, 1);
+  if (node.integer == 0) {
+    Id<LirNode> size = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::size));
+    checkIndex(state, index, size, node.location);
+  }
+  Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, TextObject::data));
+  return lirLoad(module, Int8, elementAddress(state, data, index, 1));
+}
+
 void lowerListDecode(CodegenState& state, const IrNode& node) {
   Id<Type> list = operandType(state, node, 0);
   Id<Type> element = typeElementOf(state.context, list);

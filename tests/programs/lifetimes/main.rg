@@ -380,6 +380,20 @@ Letters:
             word, self.word = self.word, word
         return f"{word}{self.words}"
 
+    # What the text was when its bytes were asked for, whatever becomes of it meanwhile.
+    bytes_before(text=string, is_first=bool) -> string:
+        self.word = text
+        bytes = self.word.bytes()
+        for byte in self.word.bytes():
+            self.word += f"{byte}"
+        if not is_first:
+            bytes = self.word.bytes()
+        _ = self.end_word()
+        self.word += "other letters"
+        for i in range(length(bytes)):
+            self.word += f" {bytes[i]}"
+        return self.word
+
     read(text=string) -> string:
         sizes = ""
         last = ""
@@ -511,6 +525,7 @@ Main:
 
         print((&Walks()).show())
         print((&Letters()).read("a bcde fg ñandú hi "), (&Letters()).exchanged("abc"))
+        print((&Letters()).bytes_before("aé", true), (&Letters()).bytes_before("aé", false), (&Letters()).bytes_before("", false))
         print(Words().count("a bb a ccc bb a"), Words().numbers("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)

@@ -87,6 +87,38 @@ Matrix:
                     return self.parts[i * 4 + j] * 10.0 + float(i)
         return limit
 
+Corner:
+    public x = 0.0
+    public y = 0.0
+    public z = 0.0
+
+    init(x=0.0, y=0.0, z=0.0):
+        self.x = x
+        self.y = y
+        self.z = z
+
+    dot(other=Corner) -> float:
+        return self.x * other.x + self.y * other.y + self.z * other.z
+
+# Records that are computed from the variables that they go to.
+Triangle:
+    public first = Corner(1.0, 2.0, 0.5)
+    public second = Corner(-1.0, 0.0, 2.0)
+    public third = Corner(0.5, 1.0, -2.0)
+
+    mix(corner=Corner) -> Corner:
+        x = self.first.dot(corner) + self.second.dot(self.third)
+        y = self.second.dot(corner) - self.first.dot(self.third)
+        z = self.third.dot(corner) * corner.x - self.first.dot(self.first)
+        return Corner(x, y, z + self.second.dot(self.second) * self.third.dot(self.third))
+
+    times(other=Triangle) -> Triangle:
+        result = other
+        result.first = result.mix(result.first)
+        result.third = self.mix(result.first)
+        result.second = result.mix(result.third)
+        return result
+
 Ball:
     place = 1.0
     speed = 3.5
@@ -616,6 +648,7 @@ Main:
         print(self.copied_parts(1, [1, 10, 100; 3]), self.copied_parts(2, [5, -7, 9; 3]))
         print(self.parts_of(9, "ab_9.c`{/:^é~x..-7z_A@.[a"), self.parts_of(-1, "é.q"))
         print(self.checked_places("a_z@09q@_"), self.checked_places("_@q_`a"), self.checked_places("q@é"))
+        print(self.sorted_letters("a(b c((dé efghijklmn(é(opqrst uvü w"))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -667,6 +700,10 @@ Main:
         for i in range(16):
             matrix.parts[i] = float(i * 7 % 5) - 1.5
         print(matrix.times(matrix).parts, matrix.last_above(1.0), matrix.last_above(9.0))
+        triangle = Triangle()
+        triangle = triangle.times(triangle)
+        for corner in [triangle.first, triangle.second, triangle.third]:
+            print(corner.x, corner.y, corner.z)
         moves = [int]
         self.hanoi(4, 1, 2, 3, moves)
         print(self.fibonacci(20), self.digits(77), self.ackermann(2, 5), moves)
@@ -1279,3 +1316,20 @@ Main:
             elif c == char("_") or c == char("q"):
                 sum += i
         return sum
+
+    # Letters go to two texts; a list keeps what one of them was, and another one has letters that wait.
+    sorted_letters(text=string) -> string:
+        word = ""
+        marks = ""
+        waiting = [char]
+        words = [string]
+        for c in text:
+            if c == char(" "):
+                words.push(word)
+            elif c == char("(") or c == char("é"):
+                waiting.push(c)
+            else:
+                word += to_text(c)
+            while length(waiting) > 1:
+                marks += to_text(waiting.pop())
+        return f"{word} {marks} {words}"
