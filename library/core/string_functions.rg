@@ -45,8 +45,32 @@ extend Runtime:
 
     # Where one of the eight bytes is found, the highest bit of the first such is the lowest in the result.
     find_in_word(bytes=int, byte=int) -> int:
-        differences = bytes ^ byte * 0x0101010101010101
-        return differences - 0x0101010101010101 & ~differences & -0x7f7f7f7f7f7f7f80
+        return self.find_zero(bytes ^ byte * 0x0101010101010101)
+
+    find_zero(bytes=int) -> int:
+        return bytes - 0x0101010101010101 & ~bytes & -0x7f7f7f7f7f7f7f80
+
+    # How many bytes of the word stand before the one that was found.
+    bytes_before(found=int) -> int:
+        return (((found ^ found - 1) & 0x0101010101010101) * 0x0101010101010101 >> 56 & 0xff) - 1
+
+    # The first place from `start` on where two bytes of a text stand behind each other. When there is none,
+    # it may be any that has less than two before the end.
+    find_pair(data=int, start=int, size=int, bytes=int) -> int:
+        first = (bytes & 255) * 0x0101010101010101
+        second = (bytes >> 8) * 0x0101010101010101
+        at = start
+        while at + 8 < size:
+            found = self.find_zero(Memory.load_i64(data + at) ^ first | Memory.load_i64(data + at + 1) ^ second)
+            if found != 0:
+                return at + self.bytes_before(found)
+            at += 8
+        # Texts begin at whole words, which can always be read.
+        from_byte = max(size - 8, 0)
+        word = Memory.load_i64(data + from_byte)
+        following = word >> 8 if size < 8 else Memory.load_i64(data + from_byte + 1)
+        found = self.find_zero((word ^ first | following ^ second) >> (at - from_byte) * 8)
+        return at + self.bytes_before(found) if found != 0 else size
 
     # The first place of the byte, or `end`.
     find_byte(start=int, end=int, byte=int) -> int:
@@ -54,8 +78,7 @@ extend Runtime:
         while at + 8 <= end:
             found = self.find_in_word(Memory.load_i64(at), byte)
             if found != 0:
-                ones = (found ^ found - 1) & 0x0101010101010101
-                return at + (ones * 0x0101010101010101 >> 56 & 0xff) - 1
+                return at + self.bytes_before(found)
             at += 8
         while at < end and Memory.load_u8(at) != byte:
             at += 1
@@ -77,14 +100,14 @@ extend Runtime:
         last = self.rt_string_byte_length(text) - size
         if size == 0:
             return start if start <= last else -1
-        first = Memory.load_u8(wanted)
+        pair = Memory.load_u16(wanted)
         at = start
         misses = 0
         while at <= last:
-            at = self.find_byte(data + at, data + last + 1, first) - data
+            at = self.find_pair(data, at, last + size, pair)
             if at > last:
                 return -1
-            if self.same_bytes(data + at, wanted, size):
+            if size == 2 or self.same_bytes(data + at, wanted, size):
                 return at
             misses += 1
             if misses * size > (at - start) * 16 + 4096:
@@ -186,7 +209,9 @@ extend Runtime:
         offset = self.find_bytes(text, part, 0)
         if offset < 0:
             return false
-        Memory.store_64(result, self.count_characters(self.rt_string_data(text), offset))
+        if self.rt_string_byte_length(text) != length(text):
+            offset = self.count_characters(self.rt_string_data(text), offset)
+        Memory.store_64(result, offset)
         return true
 
     rt_string_slice(text=string, start=int, end=int) -> string:
@@ -378,6 +403,85 @@ extend Runtime:
         elif count < available:
             self.replace_text(place, self.counted_part(text, 0, size, count))
 
+    # Puts what `rt_string_slice` would give into the place. The caller's own text changes where it is, unless
+    # it has much more memory than it needs then.
+    rt_string_keep_part(place=int, start=int, end=int):
+        text = Memory.load_i64(place)
+        size = Memory.load_i64(text + TextObject.size)
+        count = Memory.load_i64(text + TextObject.count)
+        first = clamp(start, 0, count)
+        last = clamp(end, first, count)
+        if size == count and size <= 128 and Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0:
+            self.keep_letters(text, first, last - first)
+        else:
+            self.keep_long_part(place, text, first, last)
+
+    # Of a short ASCII text that is the caller's own.
+    keep_letters(text=int, start=int, size=int):
+        data = Memory.load_i64(text + TextObject.data)
+        if size < 8:
+            Memory.store_64(data, self.short_word(text, start, size))
+        else:
+            end = data + size - 8
+            last = Memory.load_i64(end + start)
+            at = data
+            while at < end:
+                Memory.store_64(at, Memory.load_i64(at + start))
+                at += 8
+            Memory.store_64(end, last)
+            Memory.store_8(end + 8, 0)
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.count, size)
+        Memory.store_64(text + TextObject.hash, 0)
+
+    keep_long_part(place=int, text=int, first=int, last=int):
+        start = self.byte_offset(text, first)
+        size = self.byte_offset(text, last) - start
+        if not self.can_shrink(text, size):
+            self.replace_text(place, self.counted_part(text, start, size, last - first))
+            return
+        data = Memory.load_i64(text + TextObject.data)
+        Memory.move_memory(data, data + start, size)
+        Memory.store_64(text + TextObject.size, size)
+        Memory.store_64(text + TextObject.hash, 0)
+        self.close_text(text, last - first)
+
+    can_shrink(text=int, size=int) -> bool:
+        if Memory.load_i64(text) != 1 or Memory.load_i64(text + TextObject.frozen) != 0:
+            return false
+        block = text if self.has_text_inside(text) else Memory.load_i64(text + TextObject.data) - 8
+        return self.class_size(Memory.load_u32(block + Object.block_class) & 255) <= (TextObject.inline_text + size) * 4
+
+    # Puts into the place what it holds up to `start`, the text, and what it holds from `end` on. The text may
+    # be the very string in the place.
+    rt_string_replace_part(place=int, start=int, end=int, text=string):
+        added = Machine.text_address(text)
+        self.rt_retain(added)
+        added_size = Memory.load_i64(added + TextObject.size)
+        old = Memory.load_i64(place)
+        old_size = Memory.load_i64(old + TextObject.size)
+        old_count = Memory.load_i64(old + TextObject.count)
+        first = clamp(start, 0, old_count)
+        last = clamp(end, 0, old_count)
+        before = self.byte_offset(old, first)
+        behind = self.byte_offset(old, last)
+        size = before + added_size + old_size - behind
+        old_data = Memory.load_i64(old + TextObject.data)
+        changed = old
+        if self.can_shrink(old, size) and size <= max(old_size, Memory.load_i64(old_data - 8)):
+            Memory.store_64(old + TextObject.size, size)
+            Memory.store_64(old + TextObject.hash, 0)
+        else:
+            changed = self.new_text(size)
+            Memory.copy_memory(Memory.load_i64(changed + TextObject.data), old_data, before)
+        gap = Memory.load_i64(changed + TextObject.data) + before
+        Memory.move_memory(gap + added_size, old_data + behind, old_size - behind)
+        Memory.copy_memory(gap, Memory.load_i64(added + TextObject.data), added_size)
+        self.close_text(changed, first + Memory.load_i64(added + TextObject.count) + old_count - last)
+        if changed != old:
+            self.replace_text(place, changed)
+        self.rt_release(added)
+
     rt_string_clear(place=int):
         self.rt_string_truncate(place, 0, 0)
 
@@ -385,6 +489,10 @@ extend Runtime:
         size = self.rt_string_byte_length(part)
         if size > self.rt_string_byte_length(text):
             return false
+        if size < 8:
+            # Texts begin at whole words, which can always be read.
+            difference = Memory.load_i64(self.rt_string_data(text)) ^ Memory.load_i64(self.rt_string_data(part))
+            return difference & ~(-1 << size * 8) == 0
         return self.same_bytes(self.rt_string_data(text), self.rt_string_data(part), size)
 
     rt_string_ends_with(text=string, part=string) -> bool:

@@ -196,6 +196,16 @@ bool growsUnseen(const LoweringState& state, Id<SyntaxNode> target,
          });
 }
 
+/// The place of a text that the statement reads, at `read`, before it evaluates anything else.
+Id<IrPlace> readPlace(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> read) {
+  Id<IrPlace> place = placeOf(state, target);
+  if (!isInElement(state, read)) return place;
+  // The element may not be there.
+  Id<IrLocal> address = placeAddress(state, place, syntaxOf(state, read).location);
+  return state.places.add(
+      {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
+}
+
 /// Two expressions that surely denote the same variable, field or element.
 bool isSamePlace(const LoweringState& state, Id<SyntaxNode> first, Id<SyntaxNode> second) {
   const SyntaxNode& a = syntaxOf(state, first);
@@ -231,21 +241,92 @@ void lowerStringPrepend(LoweringState& state, Id<SyntaxNode> target,
   releaseTemporariesTo(state, mark, location);
 }
 
-/// The parts of the text in `text = text + a + b`, `text = f"{text}{a}{b}"` or
-/// `text = a + b + text`; nothing for other assignments.
-std::vector<Id<SyntaxNode>> changedParts(const LoweringState& state, Id<SyntaxNode> target,
-                                         Id<SyntaxNode> value) {
-  if (kindOf(state, infoOf(state, target).type) != TypeKind::String) return {};
-  std::vector<Id<SyntaxNode>> parts = partsOfText(state, value);
-  if (parts.size() < 2) return {};
+/// Whether the assignment only adds to the text, with these parts of the new one:
+/// `text = text + a + b`, `text = f"{text}{a}{b}"` or `text = a + b + text`.
+bool addsToText(const LoweringState& state, Id<SyntaxNode> target,
+                std::span<const Id<SyntaxNode>> parts) {
+  if (parts.size() < 2) return false;
   bool isAppended = isSamePlace(state, target, parts.front());
   if (!isAppended && (isInElement(state, target) || !isSamePlace(state, target, parts.back()))) {
-    return {};
+    return false;
   }
   // The text is read before the values are evaluated, which must not change it.
-  bool isSafe = std::ranges::all_of(std::span(parts).subspan(isAppended, parts.size() - 1),
-                                    [&](Id<SyntaxNode> part) { return isQuietPart(state, part); });
-  return isSafe || isOwnVariable(state, target) ? parts : std::vector<Id<SyntaxNode>>{};
+  return isOwnVariable(state, target) ||
+         std::ranges::all_of(parts.subspan(isAppended, parts.size() - 1),
+                             [&](Id<SyntaxNode> part) { return isQuietPart(state, part); });
+}
+
+/// Whether the expression is `text.slice(...)` of the text in the place.
+bool isSliceOf(const LoweringState& state, Id<SyntaxNode> place, Id<SyntaxNode> value) {
+  return syntaxOf(state, value).kind == NodeKind::CallExpr &&
+         infoOf(state, value).builtin == Builtin::StringSlice &&
+         isSamePlace(state, place, syntaxOf(state, syntaxOf(state, value).childA).childA);
+}
+
+/// Whether the assignment leaves a part of the text in its place: `text = text.slice(1, 5)`. The
+/// text is read before the positions are evaluated, which must not change it.
+bool keepsPart(const LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  return isSliceOf(state, target, value) &&
+         (isOwnVariable(state, target) ||
+          allSideEffectFree(state, argumentValueNodes(state, value)));
+}
+
+void lowerKeptPart(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> slice) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place =
+      readPlace(state, target, syntaxOf(state, syntaxOf(state, slice).childA).childA);
+  std::vector<Id<IrLocal>> operands{{}};
+  for (Id<SyntaxNode> position : argumentValueNodes(state, slice)) {
+    operands.push_back(lowerExpressionAsOwned(state, position, intType));
+  }
+  operands[0] = placeAddress(state, place, location);
+  emitOperation(state, BuiltinOperation::StringKeepPart, {}, operands, location);
+  releaseTemporariesTo(state, mark, location);
+}
+
+/// Whether the assignment replaces a part of the text, with these parts of the new one:
+/// `text = text.slice(0, i) + a + b + text.slice(j, length(text))`.
+bool replacesPart(const LoweringState& state, Id<SyntaxNode> target,
+                  std::span<const Id<SyntaxNode>> parts) {
+  if (parts.size() < 2 || !isSliceOf(state, target, parts.front()) ||
+      !isSliceOf(state, target, parts.back())) {
+    return false;
+  }
+  std::vector<Id<SyntaxNode>> first = argumentValueNodes(state, parts.front());
+  std::vector<Id<SyntaxNode>> last = argumentValueNodes(state, parts.back());
+  const SyntaxNode& start = syntaxOf(state, first[0]);
+  if (start.kind != NodeKind::IntegerExpr || start.intValue != 0 ||
+      infoOf(state, last[1]).builtin != Builtin::Length ||
+      !isSamePlace(state, target, argumentValueNodes(state, last[1]).at(0))) {
+    return false;
+  }
+  return isOwnVariable(state, target) ||
+         (isSideEffectFree(state, first[1]) && isSideEffectFree(state, last[0]) &&
+          std::ranges::all_of(parts.subspan(1, parts.size() - 2),
+                              [&](Id<SyntaxNode> part) { return isQuietPart(state, part); }));
+}
+
+void lowerReplacedPart(LoweringState& state, Id<SyntaxNode> target,
+                       std::span<const Id<SyntaxNode>> parts) {
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  int32_t pins = pinMark(state);
+  Id<IrPlace> place =
+      readPlace(state, target, syntaxOf(state, syntaxOf(state, parts.front()).childA).childA);
+  Id<IrLocal> start =
+      lowerExpressionAsOwned(state, argumentValueNodes(state, parts.front())[1], intType);
+  IrValue added = parts.size() == 2
+                      ? borrowed(emitStringConstant(state, {}, location))
+                      : joinParts(state, parts.subspan(1, parts.size() - 2), location);
+  pinTemporary(state, added);
+  Id<IrLocal> end =
+      lowerExpressionAsOwned(state, argumentValueNodes(state, parts.back())[0], intType);
+  unpinTemporariesTo(state, pins);
+  emitOperation(state, BuiltinOperation::StringReplacePart, {},
+                {placeAddress(state, place, location), start, end, added.local}, location);
+  releaseIfTemporary(state, added, location);
+  releaseTemporariesTo(state, mark, location);
 }
 
 Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,
@@ -309,12 +390,7 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
                        std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read) {
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
-  Id<IrPlace> place = placeOf(state, target);
-  if (read && isInElement(state, read)) {  // which may not be there
-    Id<IrLocal> address = placeAddress(state, place, syntaxOf(state, read).location);
-    place = state.places.add(
-        {.kind = IrPlaceKind::AtAddress, .local = address, .type = infoOf(state, read).type});
-  }
+  Id<IrPlace> place = read ? readPlace(state, target, read) : placeOf(state, target);
   if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
       !isChosenCharacter(state, values[0])) {
     Id<SyntaxNode> value = shownValue(state, values[0]);
@@ -376,13 +452,17 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const SyntaxNode& targetSyntax = syntaxOf(state, target);
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
-  if (!info.local && syntax.childB) {
-    std::vector<Id<SyntaxNode>> parts = changedParts(state, target, syntax.childB);
-    if (!parts.empty() && isSamePlace(state, target, parts[0])) {
-      return lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0]);
+  if (!info.local && syntax.childB &&
+      kindOf(state, infoOf(state, target).type) == TypeKind::String) {
+    std::vector<Id<SyntaxNode>> parts = partsOfText(state, syntax.childB);
+    if (keepsPart(state, target, syntax.childB)) {
+      return lowerKeptPart(state, target, syntax.childB);
     }
-    if (!parts.empty()) {
-      return lowerStringPrepend(state, target, std::span(parts).first(parts.size() - 1));
+    if (replacesPart(state, target, parts)) return lowerReplacedPart(state, target, parts);
+    if (addsToText(state, target, parts)) {
+      return isSamePlace(state, target, parts[0])
+                 ? lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0])
+                 : lowerStringPrepend(state, target, std::span(parts).first(parts.size() - 1));
     }
   }
   if (targetSyntax.kind == NodeKind::NameExpr) {

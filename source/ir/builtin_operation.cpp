@@ -37,6 +37,8 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringInsert, {.text = "string_insert", .changes = Place}},
     {StringReplace, {.text = "string_replace", .changes = Place}},
     {StringTruncate, {.text = "string_truncate", .changes = Place}},
+    {StringKeepPart, {.text = "string_keep_part", .changes = Place}},
+    {StringReplacePart, {.text = "string_replace_part", .changes = Place}},
     {StringClear, {.text = "string_clear", .changes = Place}},
     {StringRenew, {.text = "string_renew", .changes = Place}},
     {StringNew, {.text = "string_new"}},

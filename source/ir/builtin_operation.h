@@ -37,6 +37,9 @@ enum class BuiltinOperation : uint8_t {
   StringInsert,        // &string, int, string or character
   StringReplace,       // &string, string, string
   StringTruncate,      // &string, int
+  StringKeepPart,      // &string, int, int: what `StringSlice` would give
+  StringReplacePart,   // &string, int, int, string: the text up to the first position, the other
+                       // text, and what begins at the second position
   StringClear,         // &string
   StringRenew,         // &string. Empties a text that will grow again; the optimiser makes it
   StringNew,           // -> string (owned): an empty one that will grow; the same

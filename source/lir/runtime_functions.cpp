@@ -58,6 +58,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringPutInFront, {"rt_string_put_in_front", {Address, Address, Int64}}},
     {F::StringReplace, {"rt_string_replace", {Address, String, String}}},
     {F::StringTruncate, {"rt_string_truncate", {Address, Int64, Location}}},
+    {F::StringKeepPart, {"rt_string_keep_part", {Address, Int64, Int64}}},
+    {F::StringReplacePart, {"rt_string_replace_part", {Address, Int64, Int64, String}}},
     {F::StringClear, {"rt_string_clear", {Address}}},
     {F::StringRenew, {"rt_string_renew", {Address}}},
     {F::StringNew, {"rt_string_new", {}, String}},

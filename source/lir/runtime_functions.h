@@ -59,6 +59,8 @@ enum class RuntimeFunction : uint16_t {
   StringPutBehind,
   StringReplace,
   StringTruncate,
+  StringKeepPart,
+  StringReplacePart,
   StringClear,
   StringRenew,
   StringNew,

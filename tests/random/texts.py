@@ -35,7 +35,7 @@ class TextWriter(Writer):
         return " + ".join(parts)
 
     def statement(self, depth, level=2):
-        form = self.random.randrange(17)
+        form = self.random.randrange(18)
         name = self.pick("word", "word", "word", "self.kept")
         if form < 6:
             self.line(depth, self.pick(f"{name} += {self.sum()}", f"{name} += {self.sum()}", f"{name}.append({self.sum(3)})"))
@@ -49,6 +49,9 @@ class TextWriter(Writer):
             self.line(depth, "self.count += 1", "if self.count > 400:", '    return "end"')
         elif form == 11:
             self.line(depth, "if length(word) > 60:", f"    {self.pick('word.truncate(9)', 'word = word.slice(3, 20)')}")
+            self.line(depth, f"{name} = {name}.slice({self.pick('1', 'n % 5', 'length(word) / 2')}, {self.pick(f'length({name})', 'n', '40')})")
+        elif form == 17:
+            self.line(depth, f"{name} = {name}.slice(0, {self.pick('n', '3', 'length(word) / 2')}) + {self.pick('', self.part() + ' + ')}{name}.slice({self.pick('n + 1', '3', '4', 'n')}, length({name}))")
         elif form == 16:
             self.read_bytes(depth, level)
         elif form == 12 and level > 0:

@@ -420,6 +420,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     }
     case Op::StringReplace: return run(Run::StringReplace, {value(0), value(1), value(2)});
     case Op::StringTruncate: return run(Run::StringTruncate, {value(0), integer(1), location()});
+    case Op::StringKeepPart: return run(Run::StringKeepPart, {value(0), integer(1), integer(2)});
+    case Op::StringReplacePart:
+      return run(Run::StringReplacePart, {value(0), integer(1), integer(2), value(3)});
     case Op::StringClear: return run(Run::StringClear, {value(0)});
     case Op::StringRenew: return run(Run::StringRenew, {value(0)});
     case Op::StringNew: return call(Run::StringNew, {});

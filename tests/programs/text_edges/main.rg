@@ -50,6 +50,49 @@ Parts:
                     same += 1 if text.slice(start, end) == other else 0
         return same
 
+    # What replaces the text that it is a part of, which others may hold.
+    keep(text=string, start=0, end=0) -> string:
+        text = text.slice(start, end)
+        return text
+
+    # A text that loses letters at both ends while others know it, until it can grow again.
+    eaten(letters=string) -> bool:
+        rest = letters + letters
+        held = rest
+        copies = [rest, letters + "-"]
+        for size in range(length(rest), -1, -3):
+            before = rest + ""
+            rest = rest.slice(1, length(rest) - 2)
+            copies[1] = copies[1].slice(size % 2, length(copies[1]) - 1)
+            grown = rest
+            grown += "é!"
+            if self.keep(before, 1, length(before) - 2) != rest or before.slice(1, length(before) - 2) != rest or grown != rest + "é!":
+                return false
+            if length(before) != size or size > 3 and (length(rest) != size - 3 or rest[0] != before[1] or copies[1] not in letters):
+                return false
+        return rest == "" and held == letters + letters and copies[0] == held
+
+    # Parts that are replaced where they stand, beyond the ends and doubled, too.
+    replaced(text=string) -> bool:
+        for start in range(-1, length(text) + 2):
+            for end in range(-1, length(text) + 2):
+                for new in ["", "x", "é, and more than there was", text]:
+                    wanted = text.slice(0, start) + new + text.slice(end, length(text))
+                    changed = text.slice(0, 9000)
+                    grown = "" + text
+                    grown += "1"
+                    words = [changed]
+                    changed = changed.slice(0, start) + new + changed.slice(end, length(changed))
+                    words[0] = f"{words[0].slice(0, start)}{new}{words[0].slice(end, length(words[0]))}"
+                    grown = grown.slice(0, start) + new + to_text(length(new)) + grown.slice(end, length(grown))
+                    if changed != wanted or words[0] != wanted or length(changed) != length(wanted) or length(grown) < length(new) + 1:
+                        return false
+                    changed = changed.slice(0, 2) + changed + changed.slice(3, length(changed))
+                    words[0] = words[0].slice(0, start) + words[0].slice(start + 1, length(words[0]))
+                    if changed != wanted.slice(0, 2) + wanted + wanted.slice(3, 9000) or words[0] != wanted.slice(0, start) + wanted.slice(start + 1, 9000):
+                        return false
+        return true
+
     # Every letter changes its case alone, wherever it stands.
     cases() -> bool:
         for start in range(9):
@@ -200,6 +243,7 @@ Main:
                     print("wrong order", [a, b])
 
         print(Parts.random(), Parts.cases(), Parts.slices(""), Parts.slices("aéa"), Parts.slices("banana bandana"))
+        print(Parts.eaten("abcdefghi"), Parts.eaten("日本語テé"), Parts.eaten(",".join(kinds)), Parts.replaced(""), Parts.replaced("abc"), Parts.replaced("0123456789abcdefghi"), Parts.replaced("日本é語"))
         samples = ["", "a", "aéb", "日本語テキスト", "😀🎉😀", "e\u{301}x", "0123456789é0123456789ü0123456789日", "\u{7f}\u{80}\u{7ff}\u{800}\u{ffff}\u{10000}\u{10ffff}"]
         for text in samples:
             print(length(text), length(text.bytes()), length(text.utf16()), [text])
@@ -271,6 +315,10 @@ Main:
             if growing[length(growing) - 1] != char("ü"):
                 print("lost")
         print(length(growing), growing[length(same)], growing[0])
+        growing = growing.slice(1, length(growing) - 1)
+        print(length(growing), growing[length(same) - 1], growing.find("é"), growing.ends_with("aéü"), growing.ends_with("üü"))
+        growing = growing.slice(length(same) - 3, length(same) + 2)
+        print(growing)
 
         # Parts of every size from every place are the texts that grow letter by letter, also as keys.
         for end in ["", "é"]:
