@@ -80,9 +80,9 @@ bool isOwn(const LirOptimizer& optimizer, Id<LirFunction> id) {
 }
 
 int countCalls(const LirOptimizer& optimizer, Id<LirBlock> block) {
-  return int(std::ranges::count_if(
-      optimizer.module.blocks[block].nodes,
-      [&](Id<LirNode> node) { return isCall(nodeAt(optimizer, node).kind); }));
+  return int(std::ranges::count_if(optimizer.module.blocks[block].nodes, [&](Id<LirNode> node) {
+    return isCall(nodeAt(optimizer, node).kind);
+  }));
 }
 
 int countCalls(const LirOptimizer& optimizer) {
@@ -101,8 +101,7 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const Call
     return false;
   }
   return facts.cost <= maximumForeignCost || !isOwn(optimizer, optimizer.function) ||
-         isOwn(optimizer, callee) ||
-         (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
+         isOwn(optimizer, callee) || (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
 /// Whether the function does nothing but compute a record. Where it is used its fields are values.
@@ -530,9 +529,12 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
          callMatchesSignature(optimizer, node, optimizer.function);
 }
 
-/// Whether it searches a map in a few steps.
-static bool isCopiedSearch(const LirOptimizer& optimizer, Id<LirFunction> function) {
-  return function == optimizer.known.mapFindWord || function == optimizer.known.mapFindPair;
+/// Searches of maps, until then equal ones can become one, and what appends numbers to texts: more
+/// is known of the numbers by then.
+static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function) {
+  const KnownFunctions& known = optimizer.known;
+  return function == known.mapFindWord || function == known.mapFindPair ||
+         function == known.stringAppendInt || function == known.stringAppendUint;
 }
 
 /// Whether the call only adds a letter to a text for which `gatherLettersInFront` has no room.
@@ -580,7 +582,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       Id<LirFunction> callee = calleeFunction(optimizer, call);
       if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
           callee == optimizer.known.stringContainsChar ||
-          optimizer.copiesSearches != isCopiedSearch(optimizer, callee) ||
+          optimizer.copiesLast != isCopiedLast(optimizer, callee) ||
           !callMatchesSignature(optimizer, call, callee) || isBesideBuffer(optimizer, call)) {
         continue;
       }
