@@ -14,6 +14,8 @@ namespace {
 
 using enum LirValueType;
 
+constexpr int64_t fewElements = 4;  // of an array, whose counts are changed without a loop
+
 void changeCountAt(CodegenState& state, Id<Type> type, Id<LirNode> address, RefCountChange change);
 
 /// (value): changes the count of every counted part of an aggregate.
@@ -22,10 +24,19 @@ Id<LirFunction> getPartsHelper(CodegenState& state, Id<Type> type, RefCountChang
   return getTypeHelper(state, isRetain ? retainPrefix : releasePrefix, type, {Pointer}, None, [&] {
     Id<LirNode> address = lirParam(state.module, 0, Pointer);
     if (typeKindOf(state.context, type) == TypeKind::Array) {
+      Id<Type> element = typeElementOf(state.context, type);
+      int64_t count = state.context.types[type].count;
+      if (count <= fewElements) {
+        for (int64_t i = 0; i < count; i++) {
+          changeCountAt(state, element,
+                        lirAddOffset(state.module, address, i * typeSizeOf(state, element)),
+                        change);
+        }
+        return;
+      }
       callRuntimeFunction(state,
                           isRetain ? RuntimeFunction::ArrayRetain : RuntimeFunction::ArrayRelease,
-                          {getTypeDescriptor(state, typeElementOf(state.context, type)), address,
-                           arrayLength(state, type)});
+                          {getTypeDescriptor(state, element), address, arrayLength(state, type)});
       return;
     }
     visitParts(state, type, address, [&](Id<Type> part, Id<LirNode> place) {
