@@ -244,6 +244,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  changed |= runPass(optimizer, "storeResultsEarly", storeResultsEarly, simplify);
   changed |= runPass(optimizer, "testHighestIndexFirst", testHighestIndexFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
@@ -262,6 +263,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   if (runPass(optimizer, "separateNextCounters", separateNextCounters)) removeDeadNodes(optimizer);
   runPass(optimizer, "orderSums", orderSums);
   runPass(optimizer, "reloadForSearches", reloadForSearches);
+  runPass(optimizer, "reloadInCrowdedBlocks", reloadInCrowdedBlocks);
   runPass(optimizer, "splitPlainTests", splitPlainTests);
   splitEdgesIntoPhiBlocks(optimizer);
   layoutBlocks(optimizer);

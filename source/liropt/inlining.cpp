@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
@@ -81,9 +82,9 @@ bool isOwn(const LirOptimizer& optimizer, Id<LirFunction> id) {
 }
 
 int countCalls(const LirOptimizer& optimizer, Id<LirBlock> block) {
-  return int(std::ranges::count_if(
-      optimizer.module.blocks[block].nodes,
-      [&](Id<LirNode> node) { return isCall(nodeAt(optimizer, node).kind); }));
+  return int(std::ranges::count_if(optimizer.module.blocks[block].nodes, [&](Id<LirNode> node) {
+    return isCall(nodeAt(optimizer, node).kind);
+  }));
 }
 
 int countCalls(const LirOptimizer& optimizer) {
@@ -102,8 +103,7 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const Call
     return false;
   }
   return facts.cost <= maximumForeignCost || !isOwn(optimizer, optimizer.function) ||
-         isOwn(optimizer, callee) ||
-         (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
+         isOwn(optimizer, callee) || (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
 /// Whether the function does nothing but compute a record. Where it is used its fields are values.
@@ -534,9 +534,12 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
          callMatchesSignature(optimizer, node, optimizer.function);
 }
 
-/// Whether it searches a map in a few steps.
-static bool isCopiedSearch(const LirOptimizer& optimizer, Id<LirFunction> function) {
-  return function == optimizer.known.mapFindWord || function == optimizer.known.mapFindPair;
+/// Searches of maps, until then equal ones can become one, and what appends numbers to texts: more
+/// is known of the numbers by then.
+static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function) {
+  const KnownFunctions& known = optimizer.known;
+  return function == known.mapFindWord || function == known.mapFindPair ||
+         function == known.stringAppendInt || function == known.stringAppendUint;
 }
 
 /// Whether the call only adds a letter to a text for which `gatherLettersInFront` has no room.
@@ -584,7 +587,7 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       Id<LirFunction> callee = calleeFunction(optimizer, call);
       if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
           callee == optimizer.known.stringContainsChar ||
-          optimizer.copiesSearches != isCopiedSearch(optimizer, callee) ||
+          optimizer.copiesLast != isCopiedLast(optimizer, callee) ||
           !callMatchesSignature(optimizer, call, callee) || isBesideBuffer(optimizer, call)) {
         continue;
       }
@@ -627,7 +630,9 @@ bool inlineCalls(LirOptimizer& optimizer) {
   InlinedCalls first = inlineCallsOnce(optimizer);
   if (first.movedOthers) {
     applyReplacements(optimizer);
+    bool copiesLast = std::exchange(optimizer.copiesLast, false);
     inlineCallsOnce(optimizer);
+    optimizer.copiesLast = copiesLast;
   }
   return first.any;
 }

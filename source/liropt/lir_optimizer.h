@@ -65,6 +65,8 @@ struct FunctionFacts {
 struct KnownFunctions {
   Id<LirFunction> stringAppend{};
   Id<LirFunction> stringAppendChar{};
+  Id<LirFunction> stringAppendInt{};
+  Id<LirFunction> stringAppendUint{};
   Id<LirFunction> stringInsert{};
   Id<LirFunction> stringInsertChar{};
   Id<LirFunction> stringPutInFront{};
@@ -133,9 +135,9 @@ struct LirOptimizer {
   SideColumn<LirFunction, FunctionFacts> facts{};
   KnownFunctions known{};
 
-  Id<LirFunction> function{};   // the current one
-  bool countsRounds = false;    // it is a loop that calls itself now and then
-  bool copiesSearches = false;  // `inlineCalls` takes searches of maps and nothing else
+  Id<LirFunction> function{};  // the current one
+  bool countsRounds = false;   // it is a loop that calls itself now and then
+  bool copiesLast = false;     // `inlineCalls` takes what is copied last and nothing else
   BlockGraph graph{};
   SideColumn<LirBlock, int32_t> blockPosition{};  // -1: not in the current function
   Column<LirNode, Id<LirNode>> replacement{};     // none: the node stands for itself

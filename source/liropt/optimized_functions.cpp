@@ -15,7 +15,7 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   hashStringInto(hasher, formatText);
   // Everything from the current function on is work space.
   [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds,
-                                copiesSearches, graph, blockPosition, replacement, mark, lastMark,
+                                copiesLast, graph, blockPosition, replacement, mark, lastMark,
                                 functionNodes, newConstants, privateSlots, passCount, places] =
       optimizer;
   const auto& [rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, thresholds, verifyPasses,
@@ -26,13 +26,15 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAppendChar, stringInsert, stringInsertChar, stringPutInFront,
-               stringPutBehind, stringFromInt, stringFromUint, release, stringAt, stringFindChar,
-               stringEquals, stringContainsChar, listNew, listReserve, listGrow, flattenRows,
-               memoryFree, loopChunk, sine, cosine, sinePair, mapFindWord, mapFindText, mapFindPair,
-               mapFindWords, fail, unpackData] = known;
+  const auto& [stringAppend, stringAppendChar, stringAppendInt, stringAppendUint, stringInsert,
+               stringInsertChar, stringPutInFront, stringPutBehind, stringFromInt, stringFromUint,
+               release, stringAt, stringFindChar, stringEquals, stringContainsChar, listNew,
+               listReserve, listGrow, flattenRows, memoryFree, loopChunk, sine, cosine, sinePair,
+               mapFindWord, mapFindText, mapFindPair, mapFindWords, fail, unpackData] = known;
   for (Id<LirFunction> id : {stringAppend,
                              stringAppendChar,
+                             stringAppendInt,
+                             stringAppendUint,
                              stringInsert,
                              stringInsertChar,
                              stringPutInFront,

@@ -78,6 +78,16 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// The same for the fields of a slot in which an index finds elements of arrays.
 bool splitFieldsFromArrays(LirOptimizer& optimizer);
+/// The parameter behind which the current function stores its result, when it does nothing else with
+/// it; none otherwise.
+Id<LirNode> findStoredResult(LirOptimizer& optimizer);
+/// The same when nobody else can touch the memory before the function returns.
+Id<LirNode> findPrivateResult(LirOptimizer& optimizer);
+/// Stores the fields of such a result when they are known.
+bool storeResultsEarly(LirOptimizer& optimizer);
+/// Reads numbers again in long computations that need more of them than there are registers. What
+/// merges equal loads undoes this.
+bool reloadInCrowdedBlocks(LirOptimizer& optimizer);
 /// Reads what was joined to one number where it comes from.
 bool readPackedParts(LirOptimizer& optimizer);
 /// Moves loads and sums of floats in loops to the only block that needs them, when control may also

@@ -71,6 +71,8 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
+                     .stringAppendInt = find(RuntimeFunction::StringAppendInt),
+                     .stringAppendUint = find(RuntimeFunction::StringAppendUint),
                      .stringInsert = find(RuntimeFunction::StringInsert),
                      .stringInsertChar = find(RuntimeFunction::StringInsertChar),
                      .stringPutInFront = find(RuntimeFunction::StringPutInFront),
@@ -249,11 +251,17 @@ void makeSwitches(LirOptimizer& optimizer) {
   }
 }
 
-/// Searches are copied last: until then equal ones can become one.
-void copySearches(LirOptimizer& optimizer) {
-  optimizer.copiesSearches = true;
-  if (runPass(optimizer, "inlineCalls", inlineCalls)) runFunctionPasses(optimizer);
-  optimizer.copiesSearches = false;
+/// See `isCopiedLast`.
+void copyLast(LirOptimizer& optimizer) {
+  const KnownFunctions& known = optimizer.known;
+  if (!known.mapFindWord && !known.mapFindPair && !known.stringAppendInt &&
+      !known.stringAppendUint) {
+    return;
+  }
+  optimizer.copiesLast = true;
+  bool changed = runPass(optimizer, "inlineCalls", inlineCalls);
+  optimizer.copiesLast = false;
+  if (changed) runFunctionPasses(optimizer);
 }
 
 void optimizeFunction(LirOptimizer& optimizer) {
@@ -264,7 +272,7 @@ void optimizeFunction(LirOptimizer& optimizer) {
   bool changed = runPass(optimizer, "searchKnownLetters", searchKnownLetters);
   changed |= runPass(optimizer, "compareShortTexts", compareShortTexts);
   if (changed) runFunctionPasses(optimizer);
-  if (optimizer.known.mapFindWord || optimizer.known.mapFindPair) copySearches(optimizer);
+  copyLast(optimizer);
   learnFacts(optimizer);
   std::vector<Id<LirBlock>> body = copyRecursiveBody(optimizer);
   int rounds = body.empty() ? 0 : recursiveRounds(optimizer);
@@ -288,10 +296,9 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
     const KnownFunctions& known = optimizer.known;
-    removeUnreachableFunctions(
-        optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
-                    objectTake, known.stringPutInFront, known.stringPutBehind,
-                    known.stringAppendChar});
+    removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
+                                           known.sinePair, objectTake, known.stringPutInFront,
+                                           known.stringPutBehind, known.stringAppendChar});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);

@@ -14,7 +14,7 @@ namespace {
 struct SharedRecord {
   size_t index = 0;  // of the parameter
   Id<LirNode> parameter{};
-  Id<LirNode> slot{};
+  Id<LirNode> slot{};     // none: the function stores its result behind the parameter already
   bool isResult = false;  // copied to the parameter in the end, otherwise from it at first
   bool hasPrivateCall = false;
   bool isRefused = false;
@@ -100,13 +100,20 @@ void findResult(SlotState& state, const SlotUses& uses, std::vector<SharedRecord
 /// Of the current function.
 std::vector<SharedRecord> findSharedRecords(LirOptimizer& optimizer) {
   SlotState state{optimizer};
-  findSlots(state);
-  if (state.slots.empty()) return {};
-  findEscapes(state);
-  SlotUses uses = countUses(state);
   std::vector<SharedRecord> records;
-  findArguments(state, uses, records);
-  findResult(state, uses, records);
+  findSlots(state);
+  if (!state.slots.empty()) {
+    findEscapes(state);
+    SlotUses uses = countUses(state);
+    findArguments(state, uses, records);
+    findResult(state, uses, records);
+  }
+  if (records.empty() || !records.back().isResult) {
+    if (Id<LirNode> result = findStoredResult(optimizer)) {
+      records.push_back({size_t(nodeAt(optimizer, result).immediate), result});
+      records.back().isResult = true;
+    }
+  }
   forgetSlots(state);
   return records;
 }
@@ -207,6 +214,7 @@ void useParameters(LirOptimizer& optimizer, const std::vector<SharedRecord>& rec
     if (!record.isShared()) continue;
     std::vector<ParameterFacts>& facts = optimizer.facts[optimizer.function].parameters;
     if (record.isResult && record.index < facts.size()) facts[record.index].isPrivate = true;
+    if (!record.slot) continue;
     optimizer.replacement[record.slot] = record.parameter;
     changed = true;
   }

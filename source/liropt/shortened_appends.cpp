@@ -529,24 +529,33 @@ void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view
   lirStore(module, Int64, writer.add(size, writer.number(count)), kept.size);
 }
 
-/// Characters above the first 128 take the slow path.
+/// Other characters take more than one byte.
+void requireAscii(Writer& writer, Id<LirNode> character, Id<LirBlock> slow) {
+  Id<LirNode> end = lirIntConst(writer.module, Int32, 0x80);
+  writer.require(writer.compare(LirCompareCode::UnsignedLess, character, end), slow);
+}
+
+void writeCharacter(Writer& writer, Id<LirNode> character, Id<LirNode> place) {
+  lirStore(writer.module, Int8, lirNewNode(writer.module, LirOpKind::Truncate, Int8, character),
+           place);
+}
+
 void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> character,
                         Id<LirBlock> slow) {
   LowIrModule& module = writer.module;
   Id<LirNode> size = lirLoad(module, Int64, kept.size);
-  writer.require(
-      writer.compare(LirCompareCode::UnsignedLess, character, lirIntConst(module, Int32, 0x80)),
-      slow);
+  requireAscii(writer, character, slow);
   writer.require(
       writer.compare(LirCompareCode::SignedLess, size, lirLoad(module, Int64, kept.capacity)),
       slow);
-  lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, character),
-           writer.behind(lirLoad(module, Pointer, kept.data), size));
+  writeCharacter(writer, character, writer.behind(lirLoad(module, Pointer, kept.data), size));
   lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
 }
 
-void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view added,
-                     Id<LirBlock> slow) {
+/// Appends so many ASCII characters, which `write` puts at their place.
+template <typename Write>
+void writeTextAppend(Writer& writer, Id<LirNode> variable, int64_t added, Id<LirBlock> slow,
+                     const Write& write) {
   LowIrModule& module = writer.module;
   Id<LirNode> text = lirLoad(module, Pointer, variable);
   writer.require(
@@ -554,13 +563,13 @@ void writeTextAppend(Writer& writer, Id<LirNode> variable, std::string_view adde
   writer.require(writer.compare(LirCompareCode::Equal, writer.word(text, TextObject::frozen),
                                 writer.number(0)),
                  slow);
-  Id<LirNode> count = writer.number(int64_t(added.size()));
+  Id<LirNode> count = writer.number(added);
   Id<LirNode> size = writer.word(text, TextObject::size);
   Id<LirNode> newSize = writer.add(size, count);
   Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
   writer.require(
       writer.compare(LirCompareCode::SignedLessOrEqual, newSize, textCapacity(writer, data)), slow);
-  writeText(writer, added, writer.behind(data, size));
+  write(writer.behind(data, size));
   Id<LirNode> characters = writer.word(text, TextObject::count);
   endText(writer, text, data, newSize, writer.add(characters, count));
 }
@@ -580,11 +589,19 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
   if (!loop.isText) {
     writePush(writer, loop, kept, call, slow);
   } else if (appendsCharacter(optimizer, call)) {
-    writeKeptCharacter(writer, *kept, argumentOf(optimizer, call, 1), slow);
-  } else if (kept != nullptr) {
-    writeKeptTextAppend(writer, *kept, appendedText(optimizer, call), slow);
+    Id<LirNode> character = argumentOf(optimizer, call, 1);
+    if (kept != nullptr) {
+      writeKeptCharacter(writer, *kept, character, slow);
+    } else {
+      requireAscii(writer, character, slow);
+      writeTextAppend(writer, loop.object, 1, slow,
+                      [&](Id<LirNode> place) { writeCharacter(writer, character, place); });
+    }
+  } else if (std::string_view text = appendedText(optimizer, call); kept != nullptr) {
+    writeKeptTextAppend(writer, *kept, text, slow);
   } else {
-    writeTextAppend(writer, loop.object, appendedText(optimizer, call), slow);
+    writeTextAppend(writer, loop.object, int64_t(text.size()), slow,
+                    [&](Id<LirNode> place) { writeText(writer, text, place); });
   }
   lirBranch(module, rest);
 
@@ -638,7 +655,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (!isFinal || state.isInKeptLoop(loop) || appendsCharacter(optimizer, call)) continue;
+    if (!isFinal || state.isInKeptLoop(loop)) continue;
     if (roomy.contains(call) || (loop >= 0 && longer++ < maximumAppends)) {
       others.push_back({block, call});
     }

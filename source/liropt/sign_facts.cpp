@@ -597,6 +597,37 @@ int decide(FactState& state, const Compare& asked, int block) {
   return asksAbove ? 1 : 0;
 }
 
+// --- Digits ---
+
+bool appendsNumber(const LirOptimizer& optimizer, Id<LirNode> node) {
+  const KnownFunctions& known = optimizer.known;
+  Id<LirFunction> callee = calleeFunction(optimizer, node);
+  return callee && known.stringAppendChar &&
+         (callee == known.stringAppendInt || callee == known.stringAppendUint);
+}
+
+bool isDigit(FactState& state, Id<LirNode> value, int block) {
+  const LirNode& node = state.at(value);
+  Id<LirNode> ten = makeIntConstant(state.optimizer, node.type, 10);
+  return decide(state, {UnsignedLess, value, ten}, block) == 1 ||
+         (node.kind == LirOpKind::ZeroExtend && isDigit(state, node.a, block));
+}
+
+/// Lets the call append the character of the digit.
+void appendDigit(FactState& state, Id<LirNode> call) {
+  LirOptimizer& optimizer = state.optimizer;
+  LowIrModule& module = optimizer.module;
+  std::vector<Id<LirNode>> added;
+  NodeWriter writer{optimizer, &added};
+  Id<LirNode> digit = lirOperand(module, nodeAt(optimizer, call), 1);
+  Id<LirNode> code = writer.compute(LirOpKind::Add, digit, writer.number('0'));
+  Id<LirNode> character = writer.write(LirOpKind::Truncate, LirValueType::Int32, code);
+  lirOperands(module, nodeAt(optimizer, call))[1] = character;
+  nodeAt(optimizer, call).symbol = module.functions[optimizer.known.stringAppendChar].symbol;
+  std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, state.positionOf(call));
+  nodes.insert(std::ranges::find(nodes, call), added.begin(), added.end());
+}
+
 }  // namespace
 
 bool applySignFacts(LirOptimizer& optimizer) {
@@ -604,6 +635,7 @@ bool applySignFacts(LirOptimizer& optimizer) {
   FactState state{optimizer, optimizer.graph, computeDominators(optimizer), markPlaces(optimizer)};
   std::vector<Id<LirNode>> divisions;
   std::vector<Id<LirNode>> branches;
+  std::vector<Id<LirNode>> numbers;
   for (int block : state.tree.order) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
@@ -614,9 +646,10 @@ bool applySignFacts(LirOptimizer& optimizer) {
       if (node.kind == LirOpKind::ConditionalBranch && compareOf(state, node.a).a) {
         branches.push_back(id);
       }
+      if (appendsNumber(optimizer, id)) numbers.push_back(id);
     }
   }
-  if (divisions.empty() && branches.empty()) return false;
+  if (divisions.empty() && branches.empty() && numbers.empty()) return false;
   findEntryCompares(state);
   numberMemory(state);
   bool changed = false;
@@ -630,6 +663,14 @@ bool applySignFacts(LirOptimizer& optimizer) {
     int result = decide(state, compareOf(state, nodeAt(optimizer, id).a), state.positionOf(id));
     if (result < 0) continue;
     nodeAt(optimizer, id).a = makeIntConstant(optimizer, LirValueType::Int8, result);
+    changed = true;
+  }
+  for (Id<LirNode> id : numbers) {
+    if (!isDigit(state, lirOperand(optimizer.module, nodeAt(optimizer, id), 1),
+                 state.positionOf(id))) {
+      continue;
+    }
+    appendDigit(state, id);
     changed = true;
   }
   placeNewConstants(optimizer);

@@ -500,6 +500,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
         if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutBehind);
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
+      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringAppendChar);
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }

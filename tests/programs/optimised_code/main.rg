@@ -648,6 +648,7 @@ Main:
         print(self.copied_parts(1, [1, 10, 100; 3]), self.copied_parts(2, [5, -7, 9; 3]))
         print(self.parts_of(9, "ab_9.c`{/:^é~x..-7z_A@.[a"), self.parts_of(-1, "é.q"))
         print(self.checked_places("a_z@09q@_"), self.checked_places("_@q_`a"), self.checked_places("q@é"))
+        print(self.sorted_letters("a(b c((dé efghijklmn(é(opqrst uvü w"))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -1315,3 +1316,20 @@ Main:
             elif c == char("_") or c == char("q"):
                 sum += i
         return sum
+
+    # Letters go to two texts; a list keeps what one of them was, and another one has letters that wait.
+    sorted_letters(text=string) -> string:
+        word = ""
+        marks = ""
+        waiting = [char]
+        words = [string]
+        for c in text:
+            if c == char(" "):
+                words.push(word)
+            elif c == char("(") or c == char("é"):
+                waiting.push(c)
+            else:
+                word += to_text(c)
+            while length(waiting) > 1:
+                marks += to_text(waiting.pop())
+        return f"{word} {marks} {words}"

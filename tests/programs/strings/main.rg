@@ -67,6 +67,16 @@ Labels:
                 text += "é" if number % 5 == 0 else "_"
         return text
 
+    # Of some numbers only the last digits are left.
+    digits(number=int) -> string:
+        text = ""
+        for i in range(4):
+            text += f"{(number + i) & 15}{number % 10}{number & 9}"
+            if number > i and number < 10:
+                text += to_text(number)
+            text += to_text(u8(number) % 10) if i % 2 == 0 else to_text(i8(number))
+        return text
+
     hex(value=u8) -> string:
         return f"{"0123456789abcdéf"[int(value >> 4)]}{"0123456789abcdéf"[int(value & 15)]}"
 
@@ -241,3 +251,5 @@ Main:
             labels.kept += labels.repeated(n * 9) + labels.bits(n * 5) + labels.bits(n)
             print(labels.kept + labels.bits(n))
         print(labels.dump("dnoü".bytes()), labels.dump([u8]) == "")
+        for number in [0, 9, 10, -7, -129, 1000000000000]:
+            print(labels.digits(number), labels.digits(number + length(args)) == labels.digits(number))
