@@ -98,6 +98,8 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"machine_code", {{"Reader_little", "load i8", 8, 0}, {"Reader_gap", "load i8", 8, 4}}},
       // An optional number of few bits needs no memory.
       {"optional_values", {{"Main_sum_of_small", "slot", 21, 0}}},
+      // The parts of a small record go through loops apart from each other.
+      {"records", {{"Main_last_dot", "or i64", 0, 0}}},
       // Whoever asks whether a key is there need not search for its value.
       {"maps", {{"Maps_repeated_searches", "rt_map_find_text", 7, 3}}},
       // What goes from row to row by what stands in them asks for a copy of the rows.

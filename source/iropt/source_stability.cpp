@@ -35,6 +35,38 @@ bool isFieldKept(const ReferenceState& state, Id<Type> record, int32_t field) {
 
 bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth);
 
+/// The local is an array of the function's own, `[above, here, below]`, that changes only where the
+/// function stores an element.
+bool isOwnArray(const ReferenceState& state, Id<IrLocal> local) {
+  auto node = [&](Id<IrNode> id) -> const IrNode& { return state.program.nodes[id]; };
+  auto usesOf = [&](Id<IrNode> id) { return state.localUses[size_t(node(id).destination.index)]; };
+  auto isAccess = [&](Id<IrNode> id) {
+    return node(id).kind == IrNodeKind::Load ||
+           (node(id).kind == IrNodeKind::Store &&
+            irOperand(state.program, id, 0) != irOperand(state.program, id, 1));
+  };
+  auto findsElement = [&](Id<IrNode> id) {
+    return node(id).kind == IrNodeKind::ElementAddress && std::ranges::all_of(usesOf(id), isAccess);
+  };
+  return !isParameter(state, local) &&
+         std::ranges::all_of(state.localDefinitions[size_t(local.index)],
+                             [&](Id<IrNode> id) { return node(id).kind == IrNodeKind::Default; }) &&
+         std::ranges::all_of(state.localUses[size_t(local.index)], [&](Id<IrNode> id) {
+           return node(id).kind == IrNodeKind::Release ||
+                  (node(id).kind == IrNodeKind::LocalAddress &&
+                   std::ranges::all_of(usesOf(id), findsElement));
+         });
+}
+
+/// The address is that of such an array, which stays for as long as the nodes run.
+bool isInOwnArray(const ReferenceState& state, Id<IrLocal> address) {
+  Id<IrNode> definition = findSoleDefinition(state, address);
+  if (!definition || state.program.nodes[definition].kind != IrNodeKind::LocalAddress) return false;
+  Id<IrLocal> array = irOperand(state.program, definition, 0);
+  return !state.writtenLocals.contains(array) && !state.givenUpLocals.contains(array) &&
+         isOwnArray(state, array);
+}
+
 /// What stands at the address stays there.
 bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) {
   if (depth > maximumDepth) return false;
@@ -57,6 +89,9 @@ bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) 
       return isFieldKept(state, currentLocalType(state, base()), node.target) &&
              isValueStable(state, base(), depth + 1);
     case IrNodeKind::ElementAddress:
+      if (analysisTypeKind(state, node.type) == TypeKind::Array && isInOwnArray(state, base())) {
+        return isLocationKept(state, elementLocation(node.type));
+      }
       return isLocationKept(state, elementLocation(node.type)) &&
              (analysisTypeKind(state, node.type) != TypeKind::Array ||
               isLocationKept(state, wholeValueLocation(state, node.type))) &&

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <optional>
+#include <utility>
 
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
@@ -14,6 +15,7 @@ constexpr int maximumCallsBesideForeign = 36;  // in a loop of a program where t
 constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumRecordCost = 100;
+constexpr int maximumRecordCalls = 20;  // of which each becomes a copy of that cost
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 60;
@@ -142,7 +144,10 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                                             : limits.any * 3);
   }
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
-  if (facts.cost <= maximumRecordCost && computesRecord(optimizer, callee)) return true;
+  if (facts.cost <= maximumRecordCost && place.calls <= maximumRecordCalls &&
+      computesRecord(optimizer, callee)) {
+    return true;
+  }
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;
   if (place.inLoop && facts.cost <= (facts.isLeaf ? limits.leafLoop : limits.loop)) return true;
   // A parser asks for the part in front of a loop over signs, and for those behind them.
@@ -625,7 +630,9 @@ bool inlineCalls(LirOptimizer& optimizer) {
   InlinedCalls first = inlineCallsOnce(optimizer);
   if (first.movedOthers) {
     applyReplacements(optimizer);
+    bool copiesLast = std::exchange(optimizer.copiesLast, false);
     inlineCallsOnce(optimizer);
+    optimizer.copiesLast = copiesLast;
   }
   return first.any;
 }

@@ -21,29 +21,23 @@ struct Part {
   LirValueType type = LirValueType::None;
 
   Part of(Id<LirNode> value, int64_t distance) const { return {value, distance, type}; }
+  bool operator==(const Part&) const = default;
 };
 
-struct KnownPhi {
-  Part part;
-  Id<LirNode> phi{};  // of the parts; none while it is only looked at
-};
+uint64_t hashKey(const Part& part) { return hashKeys(part.whole, part.shift, part.type); }
 
 struct PartReader {
   LirOptimizer& optimizer;
   Map<Id<LirNode>, Id<LirBlock>> homes{};  // of the phis of the function
-  std::vector<KnownPhi> phis{};
+  /// Parts of phis that can be had without them, with the phi of each once it is there.
+  Map<Part, Id<LirNode>> phis{};
+  std::vector<Part> tried{};  // of `phis`, for the current question
 
   const LirNode& at(Id<LirNode> value) const { return nodeAt(optimizer, value); }
-  KnownPhi* find(const Part& part) {
-    auto known = std::ranges::find_if(phis, [&part](const KnownPhi& phi) {
-      return phi.part.whole == part.whole && phi.part.shift == part.shift &&
-             phi.part.type == part.type;
-    });
-    return known == phis.end() ? nullptr : &*known;
-  }
   /// What the part is made of when nothing but one other value has a share in it.
   Part step(const Part& part) const;
-  bool isSeparate(Part part, int depth = 0);
+  bool isSeparate(const Part& part, int depth = 0);
+  bool canRead(const Part& part);
   Id<LirNode> read(Part part, NodeWriter& writer);
   Id<LirNode> readPhi(const Part& part);
 };
@@ -57,9 +51,12 @@ bool isZeroPart(const PartReader& reader, const Part& part, int depth = 0) {
     case IntConstant:
       return truncateUnsigned(uint64_t(node.immediate) >> part.shift, bitsOf(part.type)) == 0;
     case ZeroExtend: return part.shift >= bitsOf(reader.at(node.a).type);
-    case ShiftLeft:
-      return isIntConstant(reader.optimizer, node.b) &&
-             signedConstant(reader.optimizer, node.b) >= end;
+    case ShiftLeft: {
+      if (!isIntConstant(reader.optimizer, node.b)) return false;
+      int64_t count = signedConstant(reader.optimizer, node.b);
+      return count >= end || (count <= part.shift &&
+                              isZeroPart(reader, part.of(node.a, part.shift - count), depth + 1));
+    }
     case Or:
       return isZeroPart(reader, part.of(node.a, part.shift), depth + 1) &&
              isZeroPart(reader, part.of(node.b, part.shift), depth + 1);
@@ -85,8 +82,8 @@ Part PartReader::step(const Part& part) const {
   }
 }
 
-/// Whether the part can be had without the whole number.
-bool PartReader::isSeparate(Part part, int depth) {
+/// Whether the part can be had without the whole number, provided that those in `tried` can.
+bool PartReader::isSeparate(const Part& part, int depth) {
   if (depth == maximumDepth) return false;
   if (part.shift == 0 && at(part.whole).type == part.type) return true;
   if (isZeroPart(*this, part)) return true;
@@ -97,20 +94,24 @@ bool PartReader::isSeparate(Part part, int depth) {
            isSeparate(part.of(node.c, part.shift), depth + 1);
   }
   if (node.kind == Phi) {
-    if (find(part) != nullptr) return true;
-    phis.push_back({part, {}});
-    size_t known = phis.size();
-    bool isKnown = std::ranges::all_of(lirOperands(optimizer.module, node), [&](auto value) {
+    if (!phis.add(part, {})) return true;
+    tried.push_back(part);
+    return std::ranges::all_of(lirOperands(optimizer.module, node), [&](Id<LirNode> value) {
       return isSeparate(part.of(value, part.shift), depth + 1);
     });
-    if (!isKnown) phis.resize(known - 1);
-    return isKnown;
   }
   Part next = step(part);
   return next.whole && isSeparate(next, depth + 1);
 }
 
-/// `isSeparate` holds for the part.
+bool PartReader::canRead(const Part& part) {
+  tried.clear();
+  if (isSeparate(part)) return true;
+  for (const Part& other : tried) phis.remove(other);
+  return false;
+}
+
+/// `canRead` holds for the part.
 Id<LirNode> PartReader::read(Part part, NodeWriter& writer) {
   while (true) {
     const LirNode node = at(part.whole);
@@ -134,9 +135,9 @@ Id<LirNode> PartReader::read(Part part, NodeWriter& writer) {
 }
 
 Id<LirNode> PartReader::readPhi(const Part& part) {
-  if (Id<LirNode> known = find(part)->phi) return known;
-  Id<LirNode> phi = lirAppendNode(optimizer.module, Phi, part.type);
-  find(part)->phi = phi;
+  Id<LirNode>& known = *phis.find(part);
+  if (known) return known;
+  Id<LirNode> phi = known = lirAppendNode(optimizer.module, Phi, part.type);
   const LirNode node = at(part.whole);
   std::vector<Id<LirBlock>> blocks;
   std::vector<Id<LirNode>> values;
@@ -178,13 +179,14 @@ bool readPackedParts(LirOptimizer& optimizer) {
   bool changed = false;
   for (auto [block, id] : taken) {
     Part part = takenPart(optimizer, id);
-    if (!reader.isSeparate(part)) continue;
+    if (!reader.canRead(part)) continue;
     std::vector<Id<LirNode>> added;
     NodeWriter writer{optimizer, &added};
     optimizer.replacement[id] = reader.read(part, writer);
+    changed = true;
+    if (added.empty()) continue;
     std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
     nodes.insert(std::ranges::find(nodes, id), added.begin(), added.end());
-    changed = true;
   }
   placeNewConstants(optimizer);
   growNodeTables(optimizer);

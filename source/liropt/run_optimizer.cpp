@@ -258,18 +258,10 @@ void copyLast(LirOptimizer& optimizer) {
       !known.stringAppendUint) {
     return;
   }
-  bool appendsNumbers = false;
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    Id<LirFunction> callee = calleeFunction(optimizer, node);
-    appendsNumbers |=
-        callee && (callee == known.stringAppendInt || callee == known.stringAppendUint);
-  });
   optimizer.copiesLast = true;
   bool changed = runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.copiesLast = false;
-  if (!changed) return;
-  if (appendsNumbers) runPass(optimizer, "inlineCalls", inlineCalls);  // what does that in the end
-  runFunctionPasses(optimizer);
+  if (changed) runFunctionPasses(optimizer);
 }
 
 void optimizeFunction(LirOptimizer& optimizer) {

@@ -57,7 +57,12 @@ class TextWriter(Writer):
             else:
                 self.line(depth, "self.count += 2")
         elif level > 0:
-            self.line(depth, self.pick("if n % 2 == 0:", "if length(word) > 5:", "for _ in range(abs(n) % 4):", "for _ in text.slice(0, 3):"))
+            if self.chance(0.25):
+                part = self.fresh("part")
+                self.line(depth, f"for {part} in [{self.sum(2)}, {self.part()}, {self.pick('word', 'self.kept', 'text')}]:")
+                self.line(depth + 1, self.pick(f"word = {part}", f"self.kept = {part}", f"if length({part}) < 40:\n{'    ' * (depth + 2)}word += {part}"))
+            else:
+                self.line(depth, self.pick("if n % 2 == 0:", "if length(word) > 5:", "for _ in range(abs(n) % 4):", "for _ in text.slice(0, 3):"))
             for _ in range(self.random.randrange(1, 4)):
                 self.statement(depth + 1, level - 1)
         else:

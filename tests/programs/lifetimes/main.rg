@@ -380,6 +380,17 @@ Letters:
             word, self.word = self.word, word
         return f"{word}{self.words}"
 
+    # The words stay while the loop needs them, though their list has lost them.
+    in_turn(first=string) -> string:
+        self.words.push(first + "a longer word")
+        self.words.push(first + "another word")
+        text = ""
+        for word in [self.words[1], self.words[0]]:
+            self.words.clear()
+            text += word
+            self.words.push(text)
+        return text
+
     # What the text was when its bytes were asked for, whatever becomes of it meanwhile.
     bytes_before(text=string, is_first=bool) -> string:
         self.word = text
@@ -526,6 +537,7 @@ Main:
         print((&Walks()).show())
         print((&Letters()).read("a bcde fg ñandú hi "), (&Letters()).exchanged("abc"))
         print((&Letters()).bytes_before("aé", true), (&Letters()).bytes_before("aé", false), (&Letters()).bytes_before("", false))
+        print((&Letters()).in_turn("*"))
         print(Words().count("a bb a ccc bb a"), Words().numbers("a bb a ccc bb a"), Words().built(5), Words().turned(3, [1], [2]))
         texts = ["one" + to_text(1), "two"]
         print(Words().lengths(texts), parallel Words.lengths(texts), texts)

@@ -37,6 +37,19 @@ Tiny:
     public b = u8(2)
     public c = u8(3)
 
+Dot:
+    public x = i16(1)
+    public y = i16(-2)
+    public color = u32(3)
+    moved(n=int) -> Dot:
+        result = self
+        if n % 3 == 1:
+            result.x = self.y
+            return result
+        result.y -= i16(n)
+        result.color += 0xff000001
+        return result
+
 Maker:
     large(n=int) -> Outer:
         result = Outer()
@@ -108,6 +121,12 @@ Main:
         names.fill(names[2])
         print(names, pairs, versions)
 
+    last_dot(times=int) -> string:
+        dot = Dot()
+        for n in range(times):
+            dot = dot.moved(n)
+        return f"{dot.x} {dot.y} {dot.color}"
+
     init(args=[string]):
         self.systems()
         self.repeated(length(args) == 0)
@@ -118,6 +137,7 @@ Main:
         second.count += 255
         print(first.inner.text, second.inner.text, first.inner.list, second.count)
         print(Maker.large(3).inner.text, Maker.tiny().b, Maker.sum(Maker.tiny(), first, 2.0))
+        print(self.last_dot(0), self.last_dot(40))
         print(Empty.describe(), Empty().describe(), first == second, Tiny() == Tiny(), Empty() == Empty())
 
         versions = [Version(2, 1), Version(1, 9), Version(2, 0)]
