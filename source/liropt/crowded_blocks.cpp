@@ -55,7 +55,7 @@ std::vector<int> countWrites(const CrowdedBlock& block, Id<LirNode> result) {
     const LirNode& node = nodeAt(block.optimizer, id);
     bool isResult = result && node.kind == LirOpKind::Store &&
                     addressRoot(block.optimizer, node.b) == result;
-    count += mayWriteMemory(block.optimizer, id) && !isResult;
+    count += isWriter(block.optimizer, id) && !isResult;
   }
   return writes;
 }

@@ -87,6 +87,15 @@ Matrix:
                     return self.parts[i * 4 + j] * 10.0 + float(i)
         return limit
 
+    # More numbers than registers are still needed when others stand in their places.
+    turn(by=float):
+        a, b, c, d = self.parts[0], self.parts[1], self.parts[2], self.parts[3]
+        e, f, g, h = self.parts[4], self.parts[5], self.parts[6], self.parts[7]
+        i, j, k, l = self.parts[8], self.parts[9], self.parts[10], self.parts[11]
+        m, n, o, p = self.parts[12], self.parts[13], self.parts[14], self.parts[15]
+        self.parts[0] = a * p + b * o + c * n + d * m + e * l + f * k + g * j + h * i
+        self.parts[1] = a * by + b * c + d * e + f * g + h * i + j * k + l * m + n * o + p
+
 Corner:
     public x = 0.0
     public y = 0.0
@@ -700,6 +709,8 @@ Main:
         for i in range(16):
             matrix.parts[i] = float(i * 7 % 5) - 1.5
         print(matrix.times(matrix).parts, matrix.last_above(1.0), matrix.last_above(9.0))
+        matrix.turn(0.5)
+        print(matrix.parts)
         triangle = Triangle()
         triangle = triangle.times(triangle)
         for corner in [triangle.first, triangle.second, triangle.third]:
