@@ -42,20 +42,23 @@ void lowerJumpOut(LoweringState& state, const SyntaxNode& syntax) {
            syntax.location);
 }
 
-/// Returns the value of the node, if there is one.
-void lowerReturn(LoweringState& state, Id<SyntaxNode> node, SourceLocation location) {
+/// Returns the value of the node, if there is one. So many choices led to it.
+void lowerReturn(LoweringState& state, Id<SyntaxNode> node, SourceLocation location,
+                 int choices = 0) {
+  constexpr int maximumChoices = 8;  // each way releases all that the function holds
   Id<Type> type{};
   if (state.sourceFunction) type = state.context.functions[state.sourceFunction].resultType;
   // Callers that append the text let the function do it, which then needs to know how it is made.
-  if (node && type == stringType && syntaxOf(state, node).kind == NodeKind::ConditionalExpr) {
+  if (node && type == stringType && choices < maximumChoices &&
+      syntaxOf(state, node).kind == NodeKind::ConditionalExpr) {
     const SyntaxNode& choice = syntaxOf(state, node);
     int32_t thenBlock = newBlock(state);
     int32_t elseBlock = newBlock(state);
     lowerCondition(state, choice.childC, thenBlock, elseBlock);
     state.block = thenBlock;
-    lowerReturn(state, choice.childA, location);
+    lowerReturn(state, choice.childA, location, choices + 1);
     state.block = elseBlock;
-    return lowerReturn(state, choice.childB, location);
+    return lowerReturn(state, choice.childB, location, choices + 1);
   }
   Id<IrLocal> value{};
   if (node && !hasNoValue(type)) {
