@@ -269,7 +269,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   layoutBlocks(optimizer);
 }
 
-void fillFromEnd(LirOptimizer& optimizer) {
+void gatherAllLetters(LirOptimizer& optimizer) {
   constexpr int maximumLoops = 8;
   const KnownFunctions& known = optimizer.known;
   bool addsLetters = false;
@@ -290,7 +290,7 @@ void fillFromEnd(LirOptimizer& optimizer) {
   removeDeadNodes(optimizer);
   simplifyToFixpoint(optimizer);
   for (int i = 0; i < maximumLoops; i++) {
-    if (!runPass(optimizer, "gatherLettersInFront", gatherLettersInFront)) break;
+    if (!runPass(optimizer, "gatherLetters", gatherLetters)) break;
   }
 }
 

@@ -542,7 +542,7 @@ static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function
          function == known.stringAppendInt || function == known.stringAppendUint;
 }
 
-/// Whether the call only adds a letter to a text for which `gatherLettersInFront` has no room.
+/// Whether the call only adds a letter to a text for which `gatherLetters` has no room.
 static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call) {
   const KnownFunctions& known = optimizer.known;
   Id<LirFunction> callee = calleeFunction(optimizer, call);

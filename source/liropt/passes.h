@@ -298,10 +298,10 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads);
 /// Copies the function that appends a character to where its only call stands in a loop. Behind
 /// `shortenAppends`, which looks for such calls.
 bool inlineSingleAppend(LirOptimizer& optimizer);
-/// Lets a loop that puts letters in front of a text gather them first.
-bool gatherLettersInFront(LirOptimizer& optimizer);
+/// Lets a loop gather the letters that it adds to one side of a text.
+bool gatherLetters(LirOptimizer& optimizer);
 /// The same for all loops of a function whose calls are all still there.
-void fillFromEnd(LirOptimizer& optimizer);
+void gatherAllLetters(LirOptimizer& optimizer);
 /// Asks whether a letter can be read at once before it asks whether there is one. Equal values must
 /// have one node.
 bool askForPlainTextsFirst(LirOptimizer& optimizer);

@@ -265,7 +265,7 @@ void copyLast(LirOptimizer& optimizer) {
 }
 
 void optimizeFunction(LirOptimizer& optimizer) {
-  fillFromEnd(optimizer);
+  gatherAllLetters(optimizer);
   runPass(optimizer, "inlineCalls", inlineCalls);
   optimizer.facts[optimizer.function].writes = findWrites(optimizer);
   runFunctionPasses(optimizer);

@@ -452,7 +452,7 @@ void writeLetter(LetterWriter& writer, const AddedLetter& letter) {
 
 }  // namespace
 
-bool gatherLettersInFront(LirOptimizer& optimizer) {
+bool gatherLetters(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   if (!hasReturningEdge(optimizer.graph)) return false;
   LetterSearch search{optimizer, computeDominators(optimizer), {}, {}};
