@@ -7,10 +7,14 @@ namespace {
 
 constexpr size_t maximumBlocks = 64;  // behind the first test
 
-/// A branch that goes on when the length is above a constant index, and else ends the program.
+/// From a base to an index: no sum overflows between two of them that are in a list.
+constexpr int64_t maximumDistance = int64_t(1) << 30;
+
+/// A branch that goes on when the length is above an index, and else ends the program.
 struct IndexTest {
   Id<LirBlock> block{};
   Id<LirNode> length{};
+  Id<LirNode> base{};  // to which `index` is added; none when that is the whole index
   int64_t index = 0;
 };
 
@@ -36,15 +40,20 @@ IndexTest readTest(const LirOptimizer& optimizer, Id<LirBlock> block) {
   if (branch.target != next) code = negatedCompare(code);
   Id<LirNode> length = compare.a;
   Id<LirNode> number = compare.b;
-  if (isIntConstant(optimizer, length)) {
+  if (code == LirCompareCode::UnsignedLess || isIntConstant(optimizer, length)) {
     std::swap(length, number);
     code = mirroredCompare(code);
   }
-  if (!isIntConstant(optimizer, number)) return {};
-  int64_t index = signedConstant(optimizer, number);
-  bool isTest = (code == LirCompareCode::UnsignedGreater && index >= 0) ||
-                (code == LirCompareCode::NotEqual && index == 0);
-  return isTest ? IndexTest{block, length, index} : IndexTest{};
+  if (isIntConstant(optimizer, number)) {
+    int64_t index = signedConstant(optimizer, number);
+    bool isTest = (code == LirCompareCode::UnsignedGreater && index >= 0) ||
+                  (code == LirCompareCode::NotEqual && index == 0);
+    return isTest ? IndexTest{.block = block, .length = length, .index = index} : IndexTest{};
+  }
+  auto [base, index] = splitSum(optimizer, number);
+  bool isTest = code == LirCompareCode::UnsignedGreater && isCount(optimizer, length) &&
+                index >= -maximumDistance && index <= maximumDistance;
+  return isTest ? IndexTest{block, length, base, index} : IndexTest{};
 }
 
 /// Whether it does not matter if the program ends before or behind the block.
@@ -74,32 +83,57 @@ void goOn(LirOptimizer& optimizer, Id<LirBlock> block) {
   growNodeTables(optimizer);
 }
 
-/// Lets the first test ask for the highest index, and takes out the others.
-bool joinTests(LirOptimizer& optimizer, const IndexTest& first) {
-  std::vector<Id<LirBlock>> others;
-  int64_t highest = first.index;
-  Id<LirBlock> block = onlyNext(optimizer, first.block);
-  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
-    IndexTest test = readTest(optimizer, block);
-    if (test.length == first.length) {
-      others.push_back(block);
-      highest = std::max(highest, test.index);
-    }
-    block = onlyNext(optimizer, block);
-  }
-  if (others.empty()) return false;
-  for (Id<LirBlock> other : others) goOn(optimizer, other);
-  if (highest == first.index) return true;
-  Id<LirNode> isInside = newCompare(optimizer, LirCompareCode::UnsignedGreater, first.length,
-                                    makeIntConstant(optimizer, LirValueType::Int64, highest));
-  Id<LirNode> last = blockTerminator(optimizer, first.block);
+/// Lets the test ask for another index behind the same base.
+void askFor(LirOptimizer& optimizer, const IndexTest& test, int64_t index) {
+  std::vector<Id<LirNode>> nodes;
+  NodeWriter writer{optimizer, &nodes};
+  Id<LirNode> number = writer.number(index);
+  if (test.base) number = writer.compute(LirOpKind::Add, test.base, number);
+  Id<LirNode> isInside = writer.compare(LirCompareCode::UnsignedGreater, test.length, number);
+  Id<LirNode> last = blockTerminator(optimizer, test.block);
   Id<LirBlock> next = wayOn(optimizer, nodeAt(optimizer, last));
   LirNode& branch = nodeAt(optimizer, last);
   if (branch.target != next) std::swap(branch.target, branch.falseTarget);
   branch.a = isInside;
   growNodeTables(optimizer);
-  insertBeforeTerminator(optimizer, first.block, std::vector{isInside});
-  return true;
+  insertBeforeTerminator(optimizer, test.block, nodes);
+}
+
+/// The test and those of the same length and base to which control surely comes behind it.
+std::vector<IndexTest> findTests(const LirOptimizer& optimizer, const IndexTest& first) {
+  std::vector<IndexTest> tests{first};
+  Id<LirBlock> block = onlyNext(optimizer, first.block);
+  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
+    IndexTest test = readTest(optimizer, block);
+    if (test.length == first.length && test.base == first.base) tests.push_back(test);
+    block = onlyNext(optimizer, block);
+  }
+  return tests;
+}
+
+/// Lets the first test that goes further up than those before it ask for the highest index, the
+/// first that goes further down for the lowest, and takes out the others.
+bool joinTests(LirOptimizer& optimizer, const IndexTest& first) {
+  std::vector<IndexTest> tests = findTests(optimizer, first);
+  if (tests.size() == 1) return false;
+  auto [lowest, highest] = std::ranges::minmax(tests, {}, &IndexTest::index);
+  // What the tests so far allow. A constant index is never below the list.
+  int64_t from = first.base ? first.index : 0;
+  int64_t to = first.base ? first.index : -1;
+  bool changed = false;
+  for (const IndexTest& test : std::span(tests).subspan(first.base ? 1 : 0)) {
+    if (test.index >= from && test.index <= to) {
+      goOn(optimizer, test.block);
+      changed = true;
+      continue;
+    }
+    int64_t& end = test.index > to ? to : from;
+    end = test.index > to ? highest.index : lowest.index;
+    if (end == test.index) continue;
+    askFor(optimizer, test, end);
+    changed = true;
+  }
+  return changed;
 }
 
 // --- Indexes that lie behind several fixed places ---

@@ -264,8 +264,8 @@ bool branchToPlainDivisions(LirOptimizer& optimizer);
 Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value);
 /// The same for a quotient with all that takes care of its signs.
 Id<LirNode> divisorOfQuotient(const LirOptimizer& optimizer, Id<LirNode> value);
-/// Where a list is only read at several constant indexes, lets the test of the highest one take the
-/// place of all.
+/// Where a list is only read at several indexes that differ by constants, lets the tests of the
+/// highest and the lowest one take the place of all.
 bool testHighestIndexFirst(LirOptimizer& optimizer);
 /// Lets one test tell loops that a number leads to elements behind each of several fixed places.
 bool joinIndexTests(LirOptimizer& optimizer);

@@ -79,9 +79,17 @@ class LoopWriter(Writer):
             [f"near = {name}{self.offset()}", f"if near {self.pick('<', '>=', '==')} {self.pick('0', 'length(xs)', 'k')}:", f"    near {self.pick('=', '+=', '-=')} {self.pick('0', 'length(xs)', 'k')}", f"sum += xs[near{self.pick('', ' + m')}]"],
             [f"sum += int({self.text()}[{index}])", f"if {self.text()}[{other}] {self.pick('==', '!=', '<')} {self.text()}[{name}]:", "    sum += 5"],
             [f"if {condition} and length(self.word) < 20:", "    " + self.pick("self.word += \"é\"", "self.word += \"z\"", "self.word = text", "self.word = wide", "text = self.word"), f"sum = sum * 3 + int({self.text()}[{index}])"],
+            self.neighbours(index),
             [f"self.spots[{index}].{self.pick('x', 'y')} += {self.pick('k', name, f'self.spots[{other}].y')}"],
         ]
         self.line(depth, *self.pick(*forms))
+
+    def neighbours(self, index):
+        """Reads several elements that lie side by side, in any order."""
+        items = self.pick("xs", "self.xs", "self.ys", "self.many", "bytes")
+        place = self.fresh("place")
+        places = [f"{place}{self.pick('', ' + 1', ' + 2', ' + 3', ' + 7', ' - 1', ' - 2')}" for _ in range(self.pick(3, 4, 6))]
+        return [f"{place} = {index}"] + [f"sum = sum * 3 + int({items}[{each}])" for each in places]
 
     def text(self):
         return self.pick("text", "self.word", "wide")
@@ -97,7 +105,11 @@ class LoopWriter(Writer):
             return self.searching_loop(depth, names, start, end)
         step = self.pick(1, 1, 1, 1, 2, -1)
         counts = self.chance(0.3)
-        if counts:
+        if counts and step > 0 and self.chance(0.3):
+            step = self.pick(1, 2, 4)
+            self.line(depth, f"{name} = {start}")
+            self.line(depth, f"while {name} + {self.pick(step, step, 3)} {self.pick('<', '<=')} {end}:")
+        elif counts:
             self.line(depth, f"{name} = {start}")
             self.line(depth, f"while {name} {self.pick('<', '<', '<=', '!=') if step > 0 else '>'} {end}:")
         else:

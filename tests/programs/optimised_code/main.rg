@@ -739,6 +739,7 @@ Main:
         for divisor in [7, -7, 1, -1, 10]:
             print(self.parts(95, divisor), self.parts(-95, divisor), self.around(divisor, 2))
         print(self.blurred(5, "abcdefghijklm".bytes()), self.blurred(6, "nopqrstuvwxyz".bytes()))
+        print(self.words(0, "abcdefghijklm".bytes()), self.words(2, "nopqrstuvwxyz".bytes()), self.words(3, "abc".bytes()))
         for by in [0, 3, -2, 7, 12, -9223372036854775807, 9223372036854775807]:
             print(self.wrapped(by, 1, grid), self.wrapped(by, 3, grid), self.wrapped(by, 9223372036854775807, grid))
         print(self.wrapped(7, -2, grid), self.wrapped(1, -1, [5, 6, 7, 8]))
@@ -926,6 +927,15 @@ Main:
         for weight in [3, 1, 4, 1, 5, 9, 2, 6, 5, 3]:
             sum = sum * weight % 1009
         return sum
+
+    # Four bytes side by side, while there are as many.
+    words(start=int, cells=[u8]) -> u32:
+        at = start
+        sum = u32(7)
+        while at + 4 <= length(cells):
+            sum = sum * 31 + (u32(cells[at + 1]) << 8 | u32(cells[at]) | u32(cells[at + 3]) << 24 | u32(cells[at + 2]) << 16)
+            at += 4
+        return sum * 16 + u32(at)
 
     # The last element is a neighbour of the first.
     ring(rows=int, size=int, values=[int]) -> int:
