@@ -437,17 +437,20 @@ extend Runtime:
     keep_long_part(place=int, text=int, first=int, last=int):
         start = self.byte_offset(text, first)
         size = self.byte_offset(text, last) - start
-        if not self.can_shrink(text, size):
+        if not self.can_change(text, size, size if start > 0 else 0):
             self.replace_text(place, self.counted_part(text, start, size, last - first))
             return
-        data = Memory.load_i64(text + TextObject.data)
-        Memory.move_memory(data, data + start, size)
+        if start > 0:
+            data = Memory.load_i64(text + TextObject.data)
+            Memory.move_memory(data, data + start, size)
         Memory.store_64(text + TextObject.size, size)
         Memory.store_64(text + TextObject.hash, 0)
         self.close_text(text, last - first)
 
-    can_shrink(text=int, size=int) -> bool:
-        if Memory.load_i64(text) != 1 or Memory.load_i64(text + TextObject.frozen) != 0:
+    # Whether a text changes to `size` bytes where it is, which moves so many of them: nobody else may hold it,
+    # nor may it have much more memory than it needs then. Many bytes go faster to another place.
+    can_change(text=int, size=int, moved=int) -> bool:
+        if moved > 700 or Memory.load_i64(text) != 1 or Memory.load_i64(text + TextObject.frozen) != 0:
             return false
         block = text if self.has_text_inside(text) else Memory.load_i64(text + TextObject.data) - 8
         return self.class_size(Memory.load_u32(block + Object.block_class) & 255) <= (TextObject.inline_text + size) * 4
@@ -468,14 +471,16 @@ extend Runtime:
         size = before + added_size + old_size - behind
         old_data = Memory.load_i64(old + TextObject.data)
         changed = old
-        if self.can_shrink(old, size) and size <= max(old_size, Memory.load_i64(old_data - 8)):
+        moved = old_size - behind if size != old_size else 0
+        if self.can_change(old, size, moved) and size <= max(old_size, Memory.load_i64(old_data - 8)):
             Memory.store_64(old + TextObject.size, size)
             Memory.store_64(old + TextObject.hash, 0)
         else:
             changed = self.new_text(size)
             Memory.copy_memory(Memory.load_i64(changed + TextObject.data), old_data, before)
         gap = Memory.load_i64(changed + TextObject.data) + before
-        Memory.move_memory(gap + added_size, old_data + behind, old_size - behind)
+        if changed != old or moved > 0:
+            Memory.move_memory(gap + added_size, old_data + behind, old_size - behind)
         Memory.copy_memory(gap, Memory.load_i64(added + TextObject.data), added_size)
         self.close_text(changed, first + Memory.load_i64(added + TextObject.count) + old_count - last)
         if changed != old:

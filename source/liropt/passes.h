@@ -161,7 +161,7 @@ void findPrivateSlots(LirOptimizer& optimizer);
 /// Whether the load may read what the store writes. Ordinary stores leave header words alone,
 /// except those of an allocator, which reuses the memory behind the very same pointer.
 bool mayChange(const LirOptimizer& optimizer, const MemoryAccess& store, const MemoryAccess& load);
-/// Of nodes other than stores.
+/// Of nodes other than stores, which only `isWriter` takes into account.
 MemoryWrites writesOf(const LirOptimizer& optimizer, Id<LirNode> node);
 bool mayWriteMemory(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Whether the node is a call that writes to nothing but a slot which only such calls and loads

@@ -580,12 +580,12 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
                  Id<LirBlock> block, Id<LirNode> call) {
   LirOptimizer& optimizer = writer.optimizer;
   LowIrModule& module = writer.module;
-  Id<LirBlock> place = block == writer.splitBlock ? writer.splitRest : block;
-  Id<LirBlock> rest = splitAtCall(optimizer, place, call);
+  Id<LirBlock> current = block == writer.splitBlock ? writer.splitRest : block;
+  Id<LirBlock> rest = splitAtCall(optimizer, current, call);
   writer.splitBlock = block;
   writer.splitRest = rest;
   Id<LirBlock> slow = newBlock(optimizer, {});
-  writer.begin(place);
+  writer.begin(current);
   if (!loop.isText) {
     writePush(writer, loop, kept, call, slow);
   } else if (appendsCharacter(optimizer, call)) {

@@ -95,10 +95,21 @@ class EntryWriter(Writer):
             self.line(depth, f"if s % {self.pick(2, 5)} == 0:", f"    _ = self.{entries}.remove({name})")
         self.line(depth, f"if {name} in self.{entries}:", f"    self.{entries}[{name}]{self.pick(*uses)}")
 
+    def renewal(self, depth):
+        """An entry that leaves its map and comes back as the last one."""
+        entries, new = self.pick(("counts", "s"), ("counts", self.value()), ("places", 'f"{s}"'), ("lists", "list"),
+                                 ("items", "self.own"), ("names", "s"))
+        key = self.key()
+        if entries == "names":
+            key = f'f"a{{{key}}}"'
+        self.line(depth, f"_ = self.{entries}.remove({key})", f"self.{entries}[{key}] = {new}")
+
     def statement(self, depth):
-        form = self.random.randrange(11)
+        form = self.random.randrange(12)
         if form == 10:
             self.gathering(depth)
+        elif form == 11:
+            self.renewal(depth)
         elif form < 2:
             self.growth(depth)
         elif form < 5:

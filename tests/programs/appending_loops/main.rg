@@ -369,6 +369,29 @@ Main:
             left.push(y)
         return left, [u8], length(left)
 
+    # The loops begin with as many elements as the last round has left.
+    grown_again(rounds=int) -> int:
+        sum = 0
+        list = [int]
+        for round in range(rounds):
+            for i in range(3):
+                for j in range(3):
+                    list.push(i * j + round)
+            sum = sum * 3 + length(list)
+            if round % 3 == 1:
+                list = [round, round]
+        return sum + list[length(list) - 1]
+
+    # The last element comes back as another one, also under the other name.
+    replaced(at=int, rounds=int, list=[int], other=[int]) -> int:
+        sum = 0
+        for i in range(rounds):
+            sum = sum * 3 % 100003 + list[at]
+            last = other.pop()
+            other.push(last * 3 % 101 + i)
+            sum += list[at] * 7 + list[length(list) - 1]
+        return sum
+
     # Each way appends one letter, but not always to the same text or an ASCII one.
     marked(other=char, numbers=[int]) -> string:
         marks = "odd:"
@@ -467,3 +490,5 @@ Main:
         print(self.fields(""), self.fields("one  two^ three é✓ <5 ^"), self.fields(f"a {self.numeral(9223372036854775807, 2, start)} b"))
         print(self.fixed_rounds(3), self.fixed_rounds(9))
         Recurrences.show(length(args))
+        row = [1, 2, 3]
+        print(self.grown_again(length(args) + 7), self.replaced(length(args) + 2, 9, row, row), self.replaced(length(args) + 2, 9, row, [4]), row)
