@@ -39,11 +39,11 @@ bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth
 /// function stores an element.
 bool isOwnArray(const ReferenceState& state, Id<IrLocal> local) {
   auto node = [&](Id<IrNode> id) -> const IrNode& { return state.program.nodes[id]; };
-  auto usesOf = [&](Id<IrNode> id) { return state.localUses[size_t(node(id).destination.index)]; };
+  auto usesOf = [&](Id<IrNode> id) -> const std::vector<Id<IrNode>>& {
+    return state.localUses[size_t(node(id).destination.index)];
+  };
   auto isAccess = [&](Id<IrNode> id) {
-    return node(id).kind == IrNodeKind::Load ||
-           (node(id).kind == IrNodeKind::Store &&
-            irOperand(state.program, id, 0) != irOperand(state.program, id, 1));
+    return node(id).kind == IrNodeKind::Load || node(id).kind == IrNodeKind::Store;
   };
   auto findsElement = [&](Id<IrNode> id) {
     return node(id).kind == IrNodeKind::ElementAddress && std::ranges::all_of(usesOf(id), isAccess);
