@@ -15,14 +15,15 @@ struct FieldStore {
   int64_t size = 0;
 };
 
-/// Those of values that the block computes itself.
+/// Those of values that the block computes itself: parameters and phis stand together.
 std::vector<FieldStore> findStores(LirOptimizer& optimizer, Id<LirBlock> block,
                                    Id<LirNode> result) {
   std::vector<FieldStore> stores;
   int32_t here = ++optimizer.lastMark;
   for (Id<LirNode> id : nodesOf(optimizer, block)) {
     const LirNode& node = nodeAt(optimizer, id);
-    if (node.kind != LirOpKind::Phi) optimizer.mark[id] = here;
+    bool isComputed = node.kind != LirOpKind::Phi && node.kind != LirOpKind::Parameter;
+    if (isComputed) optimizer.mark[id] = here;
     if (node.kind != LirOpKind::Store || optimizer.mark[node.a] != here) continue;
     SplitAddress address = splitAddress(optimizer, node.b);
     if (address.base == result) stores.push_back({id, address.offset, sizeOf(node.type)});
