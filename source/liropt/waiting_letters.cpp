@@ -68,13 +68,9 @@ struct LetterSearch {
 
 // --- What happens to texts ---
 
-bool calls(const LirOptimizer& optimizer, Id<LirNode> node, Id<LirFunction> function) {
-  return function && calleeFunction(optimizer, node) == function;
-}
-
 bool makesNumberText(const LirOptimizer& optimizer, Id<LirNode> node) {
-  return calls(optimizer, node, optimizer.known.stringFromInt) ||
-         calls(optimizer, node, optimizer.known.stringFromUint);
+  return isCallOf(optimizer, node, optimizer.known.stringFromInt) ||
+         isCallOf(optimizer, node, optimizer.known.stringFromUint);
 }
 
 /// Finds the calls around one that puts the text of a number in front. Constants may stand between.
@@ -85,7 +81,7 @@ bool findNumber(const LirOptimizer& optimizer, std::span<const Id<LirNode>> node
   auto before = std::find_if(nodes.rend() - std::ptrdiff_t(at), nodes.rend(), isOther);
   auto behind = std::find_if(nodes.begin() + std::ptrdiff_t(at) + 1, nodes.end(), isOther);
   bool fits = before != nodes.rend() && *before == text && makesNumberText(optimizer, text) &&
-              behind != nodes.end() && calls(optimizer, *behind, optimizer.known.release) &&
+              behind != nodes.end() && isCallOf(optimizer, *behind, optimizer.known.release) &&
               argumentOf(optimizer, *behind, 0) == text;
   if (!fits) return false;
   letter.number = text;
@@ -103,12 +99,12 @@ AddedLetter letterAt(const LirOptimizer& optimizer, int block, size_t at) {
   }
   AddedLetter letter{.call = {block, call}};
   if (known.stringPutBehind &&
-      (calls(optimizer, call, known.stringAppendChar) || appendedLetter(optimizer, call) >= 0)) {
+      (isCallOf(optimizer, call, known.stringAppendChar) || appendedLetter(optimizer, call) >= 0)) {
     return letter;
   }
   letter.isFront = true;
-  bool isCharacter = calls(optimizer, call, known.stringInsertChar);
-  bool isText = calls(optimizer, call, known.stringInsert);
+  bool isCharacter = isCallOf(optimizer, call, known.stringInsertChar);
+  bool isText = isCallOf(optimizer, call, known.stringInsert);
   bool fits = known.stringPutInFront && (isCharacter || isText) &&
               isConstant(optimizer, argumentOf(optimizer, call, 1), 0) &&
               (isCharacter || findNumber(optimizer, nodes, at, letter));
