@@ -30,6 +30,23 @@ Id<LirNode> ownListOf(const LirOptimizer& optimizer, Id<LirNode> address) {
   return maker && optimizer.facts[maker].makesObject ? list : Id<LirNode>{};
 }
 
+/// The list in whose elements the address lies; none when that is not known.
+Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int depth = 0) {
+  constexpr int maximumDepth = 3;
+  address = addressRoot(optimizer, address);
+  const LirNode& node = nodeAt(optimizer, address);
+  if (node.kind != LirOpKind::Phi) return headerOwner(optimizer, address, ListObject::data);
+  if (depth == maximumDepth) return {};
+  Id<LirNode> found;
+  for (Id<LirNode> value : lirOperands(optimizer.module, node)) {
+    if (value == address) continue;
+    Id<LirNode> list = listAround(optimizer, value, depth + 1);
+    if (!list || (found && found != list)) return {};
+    found = list;
+  }
+  return found;
+}
+
 /// Whether the address lies in memory that belongs to an object, such as the elements of a list.
 bool isInBuffer(const LirOptimizer& optimizer, Id<LirNode> address) {
   const LirNode& data = nodeAt(optimizer, addressRoot(optimizer, address));
@@ -220,6 +237,16 @@ bool changesOnlyList(const LirOptimizer& optimizer, Id<LirNode> id) {
   Id<LirFunction> callee = calleeFunction(optimizer, id);
   return callee && (optimizer.facts[callee].pushedBytes > 0 ||
                     callee == optimizer.known.listReserve || callee == optimizer.known.listGrow);
+}
+
+Id<LirNode> writtenObject(const LirOptimizer& optimizer, Id<LirNode> writer) {
+  const LirNode& node = nodeAt(optimizer, writer);
+  if (optimizer.known.loopChunk) return {};
+  if (changesOnlyList(optimizer, writer)) return lirOperand(optimizer.module, node, 0);
+  if (node.kind != LirOpKind::Store) return {};
+  if (!isMarked(node)) return listAround(optimizer, node.b);
+  SplitAddress address = splitAddress(optimizer, node.b);
+  return address.offset == ListObject::count ? address.base : Id<LirNode>{};
 }
 
 bool mayChange(const LirOptimizer& optimizer, Id<LirNode> writer, const MemoryAccess& load) {

@@ -69,8 +69,8 @@ void endText(Writer& writer, Id<LirNode> text, Id<LirNode> data, Id<LirNode> siz
   lirStore(writer.module, Int8, lirIntConst(writer.module, Int8, 0), writer.behind(data, size));
   auto set = [&](int64_t offset, Id<LirNode> value) {
     writer.setWord(text, offset, value);
-    nodeAt(writer.optimizer, nodesOf(writer.optimizer, writer.module.currentBlock).back())
-        .immediate = ownTextStore;
+    Id<LirNode> store = nodesOf(writer.optimizer, writer.module.currentBlock).back();
+    nodeAt(writer.optimizer, store).immediate = ownTextStore;
   };
   set(TextObject::size, size);
   set(TextObject::count, characters);
@@ -219,6 +219,15 @@ Id<LirBlock> reserveBefore(Writer& writer, const AppendingLoop& loop, Id<LirBloc
 void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
   Id<LirNode> distance = lirLoad(writer.module, Int64, kept.distance);
   lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
+}
+
+/// Behind the last round, when no push there has stored the size.
+void writeLastSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  if (loop.allPushes >= 0) {
+    lirStore(writer.module, Int64, writer.number(loop.firstCount + loop.allPushes), kept.size);
+  } else if (loop.hasRoom) {
+    writeSize(writer, loop, kept);
+  }
 }
 
 /// Lets each round begin with what the counter tells.
@@ -442,11 +451,7 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       replaceTarget(optimizer, last, target, exit);
       replacePhiBlocks(optimizer, target, block, end);
       writer.begin(exit);
-      if (loop.allPushes >= 0 && position == loop.loop->header) {
-        lirStore(writer.module, Int64, writer.number(loop.firstCount + loop.allPushes), kept.size);
-      } else if (countsRounds) {
-        writeSize(writer, loop, kept);
-      }
+      if (position == loop.loop->header) writeLastSize(writer, loop, kept);
       storeState(writer, loop, kept, end);
       writer.begin(end);
       if (rounds != nullptr && countsRounds) {
