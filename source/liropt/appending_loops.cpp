@@ -5,6 +5,7 @@
 #include "lir/runtime_layout.h"
 #include "lir/symbol_names.h"
 #include "support/arithmetic.h"
+#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -492,9 +493,7 @@ bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call) {
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
   const Text* text = findShortText(optimizer, argumentOf(optimizer, call, 1));
   if (text == nullptr) return {};
-  std::string_view bytes = text->view();
-  bool isAscii = std::all_of(bytes.begin(), bytes.end(), [](char c) { return uint8_t(c) < 0x80; });
-  return isAscii ? bytes : std::string_view{};
+  return isAscii(text->view()) ? text->view() : std::string_view{};
 }
 
 int appendedLetter(const LirOptimizer& optimizer, Id<LirNode> call) {

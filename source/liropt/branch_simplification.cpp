@@ -273,7 +273,8 @@ bool askForIndexFirst(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& s
       choice.whenTrue == behind || choice.whenFalse == behind) {
     return false;
   }
-  if (std::erase(nodesOf(optimizer, block), outer.condition) == 0) return false;  // of another block
+  bool isOwnCompare = std::erase(nodesOf(optimizer, block), outer.condition) > 0;
+  if (!isOwnCompare) return false;
   insertBeforeTerminator(optimizer, block, {{choice.condition}});
   nodesOf(optimizer, behind) = {outer.condition, choice.node};
   LirNode& first = nodeAt(optimizer, outer.node);

@@ -158,9 +158,7 @@ bool addToRegion(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock>
   bool isInside = std::ranges::all_of(sources, [&](int source) {
     return region.conditions.contains(optimizer.graph.blocks[size_t(source)]);
   });
-  if (!isInside || !onlyComputes(optimizer, block)) {
-    return false;
-  }
+  if (!isInside || !onlyComputes(optimizer, block)) return false;
   Id<LirNode> condition{};
   if (Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch)) {
     condition = nodeAt(optimizer, choice).a;
@@ -469,9 +467,9 @@ bool asksForWay(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
   if (!choice) return false;
   const LirNode& compare = nodeAt(optimizer, nodeAt(optimizer, choice).a);
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, block);
   return compare.kind == LirOpKind::IntCompare && isIntConstant(optimizer, compare.b) &&
-         std::ranges::find(lirBlockPhis(optimizer.module, block), compare.a) !=
-             lirBlockPhis(optimizer.module, block).end();
+         std::ranges::find(phis, compare.a) != phis.end();
 }
 
 bool replaceRegion(LirOptimizer& optimizer, const TestRegion& region) {

@@ -8,6 +8,7 @@
 #include "lir/symbol_names.h"
 #include "liropt/passes.h"
 #include "support/arithmetic.h"
+#include "support/utf8.h"
 
 namespace rung {
 namespace {
@@ -340,8 +341,7 @@ bool isLetterOfConstant(const FoldState& state, Id<LirNode> value) {
   SplitAddress word = splitAddress(state.optimizer, state.resolved(data.a));
   const Text* text = findKnownText(state.optimizer, word.base);
   return text != nullptr && word.offset == TextObject::data &&
-         text->view().size() <= maximumLetters &&
-         std::ranges::all_of(text->view(), [](char c) { return uint8_t(c) < 0x80; });
+         text->view().size() <= maximumLetters && isAscii(text->view());
 }
 
 bool foldIntCompare(FoldState& state, Id<LirNode> id) {
@@ -678,15 +678,15 @@ bool foldBitCast(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-/// The bytes at the address in data that `makeConstantData` has made, or the size of a text that
-/// the program knows; empty for all others.
+/// The bytes at the address in data that `makeConstantData` has made, or in the size and count of a
+/// text constant; empty for all others.
 std::span<const uint8_t> findConstantBytes(const FoldState& state, Id<LirNode> from, int64_t size) {
   SplitAddress address = splitAddress(state.optimizer, state.resolved(from));
   const LirNode& base = state.at(address.base);
   if (base.kind != LirOpKind::SymbolAddress) return {};
   const LirSymbol& symbol = state.optimizer.module.symbols[base.symbol];
   bool isTextSize = address.offset >= TextObject::size &&
-                    address.offset + size <= TextObject::count + 8 &&
+                    address.offset + size <= TextObject::hash &&  // which stands behind the count
                     state.optimizer.module.stringObjects.contains(base.symbol);
   bool isConstant = isTextSize || symbol.name.view().starts_with(constantDataPrefix);
   if (!isConstant || symbol.row < 0) return {};

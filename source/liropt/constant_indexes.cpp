@@ -7,14 +7,14 @@ namespace {
 
 constexpr size_t maximumBlocks = 64;  // behind the first test
 
-/// From a base to an index: no sum overflows between two of them that are in a list.
+/// From a number to an index behind it: no sum overflows between two of them that are in a list.
 constexpr int64_t maximumDistance = int64_t(1) << 30;
 
 /// A branch that goes on when the length is above an index, and else ends the program.
 struct IndexTest {
   Id<LirBlock> block{};
   Id<LirNode> length{};
-  Id<LirNode> base{};  // to which `index` is added; none when that is the whole index
+  Id<LirNode> number{};  // to which `index` is added; none when that is the whole index
   int64_t index = 0;
 };
 
@@ -50,10 +50,10 @@ IndexTest readTest(const LirOptimizer& optimizer, Id<LirBlock> block) {
                   (code == LirCompareCode::NotEqual && index == 0);
     return isTest ? IndexTest{.block = block, .length = length, .index = index} : IndexTest{};
   }
-  auto [base, index] = splitSum(optimizer, number);
+  auto [start, index] = splitSum(optimizer, number);
   bool isTest = code == LirCompareCode::UnsignedGreater && isCount(optimizer, length) &&
                 index >= -maximumDistance && index <= maximumDistance;
-  return isTest ? IndexTest{block, length, base, index} : IndexTest{};
+  return isTest ? IndexTest{block, length, start, index} : IndexTest{};
 }
 
 /// Whether it does not matter if the program ends before or behind the block.
@@ -83,13 +83,28 @@ void goOn(LirOptimizer& optimizer, Id<LirBlock> block) {
   growNodeTables(optimizer);
 }
 
-/// Lets the test ask for another index behind the same base.
+/// The test and those like it of the same length and number to which control surely comes behind
+/// it.
+template <typename Test>
+std::vector<Test> findTests(const LirOptimizer& optimizer, const Test& first,
+                            Test (&read)(const LirOptimizer&, Id<LirBlock>)) {
+  std::vector<Test> tests{first};
+  Id<LirBlock> block = onlyNext(optimizer, first.block);
+  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
+    Test test = read(optimizer, block);
+    if (test.length == first.length && test.number == first.number) tests.push_back(test);
+    block = onlyNext(optimizer, block);
+  }
+  return tests;
+}
+
+/// Lets the test ask for another index behind the same number.
 void askFor(LirOptimizer& optimizer, const IndexTest& test, int64_t index) {
   std::vector<Id<LirNode>> nodes;
   NodeWriter writer{optimizer, &nodes};
-  Id<LirNode> number = writer.number(index);
-  if (test.base) number = writer.compute(LirOpKind::Add, test.base, number);
-  Id<LirNode> isInside = writer.compare(LirCompareCode::UnsignedGreater, test.length, number);
+  Id<LirNode> place = writer.number(index);
+  if (test.number) place = writer.compute(LirOpKind::Add, test.number, place);
+  Id<LirNode> isInside = writer.compare(LirCompareCode::UnsignedGreater, test.length, place);
   Id<LirNode> last = blockTerminator(optimizer, test.block);
   Id<LirBlock> next = wayOn(optimizer, nodeAt(optimizer, last));
   LirNode& branch = nodeAt(optimizer, last);
@@ -99,36 +114,25 @@ void askFor(LirOptimizer& optimizer, const IndexTest& test, int64_t index) {
   insertBeforeTerminator(optimizer, test.block, nodes);
 }
 
-/// The test and those of the same length and base to which control surely comes behind it.
-std::vector<IndexTest> findTests(const LirOptimizer& optimizer, const IndexTest& first) {
-  std::vector<IndexTest> tests{first};
-  Id<LirBlock> block = onlyNext(optimizer, first.block);
-  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
-    IndexTest test = readTest(optimizer, block);
-    if (test.length == first.length && test.base == first.base) tests.push_back(test);
-    block = onlyNext(optimizer, block);
-  }
-  return tests;
-}
-
 /// Lets the first test that goes further up than those before it ask for the highest index, the
 /// first that goes further down for the lowest, and takes out the others.
 bool joinTests(LirOptimizer& optimizer, const IndexTest& first) {
-  std::vector<IndexTest> tests = findTests(optimizer, first);
+  std::vector<IndexTest> tests = findTests(optimizer, first, readTest);
   if (tests.size() == 1) return false;
   auto [lowest, highest] = std::ranges::minmax(tests, {}, &IndexTest::index);
   // What the tests so far allow. A constant index is never below the list.
-  int64_t from = first.base ? first.index : 0;
-  int64_t to = first.base ? first.index : -1;
+  int64_t from = first.number ? first.index : 0;
+  int64_t to = first.number ? first.index : -1;
   bool changed = false;
-  for (const IndexTest& test : std::span(tests).subspan(first.base ? 1 : 0)) {
+  for (const IndexTest& test : std::span(tests).subspan(first.number ? 1 : 0)) {
     if (test.index >= from && test.index <= to) {
       goOn(optimizer, test.block);
       changed = true;
       continue;
     }
-    int64_t& end = test.index > to ? to : from;
-    end = test.index > to ? highest.index : lowest.index;
+    bool isAbove = test.index > to;
+    int64_t end = isAbove ? highest.index : lowest.index;
+    (isAbove ? to : from) = end;
     if (end == test.index) continue;
     askFor(optimizer, test, end);
     changed = true;
@@ -241,13 +245,7 @@ Id<LirBlock> newTests(LirOptimizer& optimizer, const std::vector<SumTest>& tests
 /// the list takes the tests one by one.
 bool joinSumTests(LirOptimizer& optimizer, Id<LirBlock> entry, const SumTest& first,
                   std::vector<Id<LirBlock>>& added) {
-  std::vector<SumTest> tests{first};
-  Id<LirBlock> block = onlyNext(optimizer, first.block);
-  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
-    SumTest test = readSumTest(optimizer, block);
-    if (test.length == first.length && test.number == first.number) tests.push_back(test);
-    block = onlyNext(optimizer, block);
-  }
+  std::vector<SumTest> tests = findTests(optimizer, first, readSumTest);
   if (tests.size() == 1) return false;
   SumRange range = writeRange(optimizer, entry, tests);
   const LirNode branch = nodeAt(optimizer, blockTerminator(optimizer, first.block));
@@ -289,7 +287,7 @@ bool joinIndexTests(LirOptimizer& optimizer) {
   return !added.empty();
 }
 
-bool testHighestIndexFirst(LirOptimizer& optimizer) {
+bool testExtremeIndexesFirst(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {

@@ -3,8 +3,8 @@
 #include "liropt/passes.h"
 
 // Long computations such as the product of two matrices read the same numbers again and again. When
-// there are more of them than registers, it takes less to read them from where they lie than to keep
-// copies on the stack.
+// there are more of them than registers, it takes less to read them from where they lie than to
+// keep copies on the stack.
 namespace rung {
 namespace {
 
@@ -13,13 +13,13 @@ constexpr size_t farAway = 12;   // nodes between two users
 constexpr size_t fewestNodes = 50;
 
 /// Of a block, by the order of its nodes.
-struct CrowdedBlock {
+struct LongBlock {
   LirOptimizer& optimizer;
   const std::vector<Id<LirNode>>& nodes;
   Map<Id<LirNode>, std::vector<size_t>> users{};  // of floats that the block computes or reads
 };
 
-void findUsers(CrowdedBlock& block) {
+void findUsers(LongBlock& block) {
   for (size_t i = 0; i < block.nodes.size(); i++) {
     const LirNode& node = nodeAt(block.optimizer, block.nodes[i]);
     for (Id<LirNode> value : lirUsedValues(block.optimizer.module, node)) {
@@ -31,7 +31,7 @@ void findUsers(CrowdedBlock& block) {
 }
 
 /// Whether more numbers wait for their users at once than there are registers.
-bool isCrowded(const CrowdedBlock& block) {
+bool isCrowded(const LongBlock& block) {
   std::vector<int> changes(block.nodes.size() + 1);
   for (size_t i = 0; i < block.nodes.size(); i++) {
     const std::vector<size_t>* users = block.users.find(block.nodes[i]);
@@ -47,52 +47,57 @@ bool isCrowded(const CrowdedBlock& block) {
 }
 
 /// For each node how often memory may have changed before it, but for the result that nobody reads.
-std::vector<int> countWrites(const CrowdedBlock& block, Id<LirNode> result) {
+std::vector<int> countWrites(const LongBlock& block, Id<LirNode> result) {
   std::vector<int> writes;
   int count = 0;
   for (Id<LirNode> id : block.nodes) {
     writes.push_back(count);
     const LirNode& node = nodeAt(block.optimizer, id);
-    bool isResult = result && node.kind == LirOpKind::Store &&
-                    addressRoot(block.optimizer, node.b) == result;
+    bool isResult =
+        result && node.kind == LirOpKind::Store && addressRoot(block.optimizer, node.b) == result;
     count += isWriter(block.optimizer, id) && !isResult;
   }
   return writes;
 }
 
-/// Lets users far from the last one read the number again.
-void reload(LirOptimizer& optimizer, Id<LirBlock> id, Id<LirNode> result) {
-  const std::vector<Id<LirNode>> before = nodesOf(optimizer, id);
-  CrowdedBlock block{optimizer, before};
-  findUsers(block);
-  if (!isCrowded(block)) return;
-  std::vector<int> writes = countWrites(block, result);
-  std::vector<std::vector<Id<LirNode>>> added(before.size());  // in front of each node
-  for (size_t i = 0; i < before.size(); i++) {
-    const LirNode& node = nodeAt(optimizer, before[i]);
-    if (node.kind != LirOpKind::Load || node.type == LirValueType::FloatPair) continue;
-    const std::vector<size_t>* users = block.users.find(before[i]);
-    if (users == nullptr || users->size() < 2) continue;
-    Id<LirNode> load = before[i];
-    size_t last = i;
-    for (size_t user : *users) {
-      if (writes[user] != writes[i]) break;
-      if (last != i && user - last > farAway) {
-        load = copyNode(optimizer, before[i]);
-        added[user].push_back(load);
-      }
-      last = user;
-      lirReplaceUsedValues(optimizer.module, before[user], [&](Id<LirNode> value) {
-        return value == before[i] ? load : value;
-      });
+/// Lets users far from the last one read the number again that the block loads at this place.
+/// `added` has what comes in front of each node.
+void reload(const LongBlock& block, size_t place, const std::vector<int>& writes,
+            std::vector<std::vector<Id<LirNode>>>& added) {
+  Id<LirNode> original = block.nodes[place];
+  const LirNode& node = nodeAt(block.optimizer, original);
+  const std::vector<size_t>* users = block.users.find(original);
+  if (node.kind != LirOpKind::Load || node.type == LirValueType::FloatPair) return;
+  if (users == nullptr || users->size() < 2) return;
+  Id<LirNode> load = original;
+  size_t last = users->front();
+  for (size_t user : *users) {
+    if (writes[user] != writes[place]) break;
+    if (user - last > farAway) {
+      load = copyNode(block.optimizer, original);
+      added[user].push_back(load);
     }
+    last = user;
+    lirReplaceUsedValues(block.optimizer.module, block.nodes[user],
+                         [&](Id<LirNode> value) { return value == original ? load : value; });
   }
+}
+
+bool reloadIfCrowded(LirOptimizer& optimizer, Id<LirBlock> id, Id<LirNode> result) {
+  const std::vector<Id<LirNode>> before = nodesOf(optimizer, id);
+  LongBlock block{optimizer, before};
+  findUsers(block);
+  if (!isCrowded(block)) return false;
+  std::vector<int> writes = countWrites(block, result);
+  std::vector<std::vector<Id<LirNode>>> added(before.size());
+  for (size_t i = 0; i < before.size(); i++) reload(block, i, writes, added);
   std::vector<Id<LirNode>> nodes;
   for (size_t i = 0; i < before.size(); i++) {
     nodes.insert(nodes.end(), added[i].begin(), added[i].end());
     nodes.push_back(before[i]);
   }
   nodesOf(optimizer, id) = std::move(nodes);
+  return true;
 }
 
 }  // namespace
@@ -100,11 +105,13 @@ void reload(LirOptimizer& optimizer, Id<LirBlock> id, Id<LirNode> result) {
 bool reloadInCrowdedBlocks(LirOptimizer& optimizer) {
   if (!optimizer.options.pairFloats) return false;  // others have more registers
   Id<LirNode> result = findPrivateResult(optimizer);
+  bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    if (nodesOf(optimizer, block).size() >= fewestNodes) reload(optimizer, block, result);
+    if (nodesOf(optimizer, block).size() < fewestNodes) continue;
+    changed |= reloadIfCrowded(optimizer, block, result);
   }
   growNodeTables(optimizer);
-  return false;
+  return changed;
 }
 
 }  // namespace rung

@@ -6,7 +6,7 @@
 namespace rung {
 namespace {
 
-constexpr int maximumSlotRounds = 3;
+constexpr int maximumSlotRounds = 2;
 constexpr int maximumHoistRounds = 6;
 constexpr int maximumUnrollRounds = 4;
 constexpr size_t maximumFinishedBlocks = 4096;
@@ -78,8 +78,22 @@ void hoistFromCopies(LirOptimizer& optimizer) {
   }
 }
 
+/// Whether the function makes calls that `gatherLetters` may take.
+bool addsLetters(LirOptimizer& optimizer) {
+  const KnownFunctions& known = optimizer.known;
+  bool found = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) {
+    Id<LirFunction> callee = calleeFunction(optimizer, node);
+    if (!callee) return;
+    found |= known.stringPutInFront &&
+             (callee == known.stringInsert || callee == known.stringInsertChar);
+    found |= known.stringPutBehind && callee == known.stringAppendChar;
+  });
+  return found;
+}
+
 void turnSlotsIntoValues(LirOptimizer& optimizer) {
-  for (int round = 1; round < maximumSlotRounds; round++) {
+  for (int round = 0; round < maximumSlotRounds; round++) {
     bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
     changed |= runPass(optimizer, "promoteStackSlots", promoteStackSlots);
     changed |= runPass(optimizer, "splitFieldsFromArrays", splitFieldsFromArrays);
@@ -87,6 +101,83 @@ void turnSlotsIntoValues(LirOptimizer& optimizer) {
     removeDeadNodes(optimizer);
     simplifyToFixpoint(optimizer);
     runPass(optimizer, "readPackedParts", readPackedParts, AfterPass::Simplify);
+  }
+}
+
+/// For functions that have loops.
+void finishLoops(LirOptimizer& optimizer) {
+  constexpr AfterPass simplify = AfterPass::Simplify;
+  bypassEmptyBlocks(optimizer);
+  if (runAndMerge(optimizer, "selectSteadyValues", selectSteadyValues, simplify)) {
+    runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+  }
+  if (runPass(optimizer, "separatePlainLoops", separatePlainLoops, simplify)) {
+    runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+    mergeEqualValues(optimizer);
+    for (int round = 0; round < 3; round++) {
+      runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+      runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
+    }
+    // What led out of the loop may have told already what is asked behind it.
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
+    buildBlockGraph(optimizer);
+    bypassEmptyBlocks(optimizer);
+  }
+  if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    runPass(optimizer, "rotateLoops", rotateLoops, simplify);
+    mergeEqualValues(optimizer);
+  }
+  if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+  }
+  if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
+    hoistFromCopies(optimizer);
+  }
+  // An outer loop may follow when its body has become short.
+  bool unrolled = false;
+  for (int round = 0; round < maximumUnrollRounds; round++) {
+    if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "applySignFacts", applySignFacts, simplify);
+    runPass(optimizer, "decideBranches", decideBranches, simplify);
+    unrolled = true;
+  }
+  if (unrolled) {
+    // The copies find the elements of small arrays at fixed places.
+    turnSlotsIntoValues(optimizer);
+    hoistFromCopies(optimizer);
+  }
+  if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "decideBranches", decideBranches);
+    simplifyToFixpoint(optimizer);
+    // The copies say more plainly where a counter ends.
+    runPass(optimizer, "applySignFacts", applySignFacts);
+    runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+  }
+  if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
+    runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+    mergeEqualValues(optimizer);
+  }
+  if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
+    hoistFromCopies(optimizer);
+  }
+  runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
+  runPass(optimizer, "separateNextCounters", separateNextCounters);
+  runPass(optimizer, "joinIndexTests", joinIndexTests, simplify);
+  if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
+    runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
+    mergeEqualValues(optimizer);
+  }
+  bool carries = runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
+  carries |= runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
+  if (carries) {
+    // Loops may have carried the same number before.
+    mergeEqualValues(optimizer);
+    runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
   }
 }
 
@@ -162,79 +253,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   buildBlockGraph(optimizer);
   if (hasReturningEdge(optimizer.graph) &&
       !findLoops(optimizer, computeDominators(optimizer)).empty()) {
-    bypassEmptyBlocks(optimizer);
+    finishLoops(optimizer);
     changed = true;
-    if (runAndMerge(optimizer, "selectSteadyValues", selectSteadyValues, simplify)) {
-      runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-    }
-    if (runPass(optimizer, "separatePlainLoops", separatePlainLoops, simplify)) {
-      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
-      mergeEqualValues(optimizer);
-      for (int round = 0; round < 3; round++) {
-        runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-        runPass(optimizer, "hoistSteadyFailures", hoistSteadyFailures, simplify);
-      }
-      // What led out of the loop may have told already what is asked behind it.
-      runPass(optimizer, "decideBranches", decideBranches, simplify);
-      runPass(optimizer, "decidePhiTests", decidePhiTests, simplify);
-      buildBlockGraph(optimizer);
-      bypassEmptyBlocks(optimizer);
-    }
-    if (runPass(optimizer, "separateDirections", separateDirections, simplify)) {
-      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-      runPass(optimizer, "rotateLoops", rotateLoops, simplify);
-      mergeEqualValues(optimizer);
-    }
-    if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
-      mergeEqualValues(optimizer);
-      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-    }
-    if (runPass(optimizer, "tabulateRows", tabulateRows, simplify)) {
-      hoistFromCopies(optimizer);
-    }
-    // An outer loop may follow when its body has become short.
-    bool unrolled = false;
-    for (int round = 0; round < maximumUnrollRounds; round++) {
-      if (!runPass(optimizer, "unrollShortLoops", unrollShortLoops, simplify)) break;
-      mergeEqualValues(optimizer);
-      runPass(optimizer, "applySignFacts", applySignFacts, simplify);
-      runPass(optimizer, "decideBranches", decideBranches, simplify);
-      unrolled = true;
-    }
-    if (unrolled) {
-      // The copies find the elements of small arrays at fixed places.
-      turnSlotsIntoValues(optimizer);
-      hoistFromCopies(optimizer);
-    }
-    if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
-      mergeEqualValues(optimizer);
-      runPass(optimizer, "decideBranches", decideBranches);
-      simplifyToFixpoint(optimizer);
-      // The copies say more plainly where a counter ends.
-      runPass(optimizer, "applySignFacts", applySignFacts);
-      runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-    }
-    if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
-      runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
-      mergeEqualValues(optimizer);
-    }
-    if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
-      hoistFromCopies(optimizer);
-    }
-    runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
-    runPass(optimizer, "separateNextCounters", separateNextCounters);
-    runPass(optimizer, "joinIndexTests", joinIndexTests, simplify);
-    if (runPass(optimizer, "splitLoopAddresses", splitLoopAddresses, simplify)) {
-      runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
-      mergeEqualValues(optimizer);
-    }
-    bool carries = runPass(optimizer, "carryStoredValues", carryStoredValues, simplify);
-    carries |= runPass(optimizer, "carryStoredWords", carryStoredWords, simplify);
-    if (carries) {
-      // Loops may have carried the same number before.
-      mergeEqualValues(optimizer);
-      runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
-    }
   }
   changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
@@ -245,7 +265,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     changed = true;
   }
   changed |= runPass(optimizer, "storeResultsEarly", storeResultsEarly, simplify);
-  changed |= runPass(optimizer, "testHighestIndexFirst", testHighestIndexFirst, simplify);
+  changed |= runPass(optimizer, "testExtremeIndexesFirst", testExtremeIndexesFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
   changed |= runPass(optimizer, "branchOnCompares", branchOnCompares, simplify);
   changed |= runPass(optimizer, "selectTruths", selectTruths, simplify);
@@ -271,16 +291,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
 
 void gatherAllLetters(LirOptimizer& optimizer) {
   constexpr int maximumLoops = 8;
-  const KnownFunctions& known = optimizer.known;
-  bool addsLetters = false;
-  forEachNode(optimizer, [&](Id<LirNode> node) {
-    Id<LirFunction> callee = calleeFunction(optimizer, node);
-    if (!callee) return;
-    addsLetters |= known.stringPutInFront &&
-                   (callee == known.stringInsert || callee == known.stringInsertChar);
-    addsLetters |= known.stringPutBehind && callee == known.stringAppendChar;
-  });
-  if (!addsLetters) return;
+  if (!addsLetters(optimizer)) return;
   buildBlockGraph(optimizer);
   if (!hasReturningEdge(optimizer.graph)) return;
   cutAfterNoReturnCalls(optimizer);

@@ -257,7 +257,7 @@ void convert(LirOptimizer& optimizer, int position, const Choice& choice) {
   growNodeTables(optimizer);
 }
 
-/// Behind a block that has become straight: it may be an arm of the one before it. -1: there are
+/// The block before this one, which may be an arm of it now that it is straight; -1 when there are
 /// several.
 int onlyPredecessor(const LirOptimizer& optimizer, int position) {
   const std::vector<int>& predecessors = optimizer.graph.predecessors[size_t(position)];

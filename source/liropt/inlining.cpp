@@ -31,7 +31,7 @@ struct CallPlace {
   bool inLoop = false;
   bool isDoomed = false;  // every path from here ends in a failure
   int calls = 1;          // that the function makes of the same callee
-  int allCalls = 0;       // that it makes of any, but for those in copies
+  int allCalls = 0;       // of any callee, but for those in and behind copies
   bool isPair = false;    // this call and another one, perhaps in a loop, are all of the callee
 };
 
@@ -185,6 +185,11 @@ bool hasEarlyReturnGuard(const LirOptimizer& optimizer, Id<LirFunction> callee) 
 struct AddedParts {
   std::vector<Id<LirNode>> slots;
   std::vector<Id<LirBlock>> blocks;  // behind the block of the calls, from the last to the first
+
+  void moveBlocksTo(std::vector<Id<LirBlock>>& all) {
+    all.insert(all.end(), blocks.rbegin(), blocks.rend());
+    blocks.clear();
+  }
 };
 
 /// One copy of a function in place of a call.
@@ -534,15 +539,15 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
          callMatchesSignature(optimizer, node, optimizer.function);
 }
 
-/// Searches of maps, until then equal ones can become one, and what appends numbers to texts: more
-/// is known of the numbers by then.
+/// Whether the function searches a map, where equal calls may first become one, or appends a number
+/// to a text, where more may first be known of the number.
 static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function) {
   const KnownFunctions& known = optimizer.known;
   return function == known.mapFindWord || function == known.mapFindPair ||
          function == known.stringAppendInt || function == known.stringAppendUint;
 }
 
-/// Whether the call only adds a letter to a text for which `gatherLetters` has no room.
+/// Whether the call helps to add a letter for which the buffer of `gatherLetters` has no room.
 static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call) {
   const KnownFunctions& known = optimizer.known;
   Id<LirFunction> callee = calleeFunction(optimizer, call);
@@ -551,16 +556,48 @@ static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call) {
           callee == known.stringFromInt || callee == known.stringFromUint);
 }
 
+static bool canInline(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFunction> callee) {
+  return callee && callee != optimizer.function && callee != optimizer.known.stringEquals &&
+         callee != optimizer.known.stringContainsChar &&
+         optimizer.copiesLast == isCopiedLast(optimizer, callee) &&
+         callMatchesSignature(optimizer, call, callee) && !isBesideBuffer(optimizer, call);
+}
+
+/// Whether two calls in the function are all of the callee.
+static bool isCalledTwiceHere(const LirOptimizer& optimizer, Id<LirFunction> callee, int calls) {
+  const FunctionFacts& facts = optimizer.facts[callee];
+  const LirFunction& function = optimizer.module.functions[callee];
+  return calls == 2 && facts.callSites == 2 && !facts.addressTaken && !function.keepInUnit &&
+         !function.text.empty();
+}
+
+struct ChosenCall {
+  Id<LirNode> call{};
+  Id<LirFunction> callee{};
+};
+
+/// Puts copies in place of calls in the block. When there are none to make, puts the guards of
+/// other callees in front of their calls.
+static void changeCalls(LirOptimizer& optimizer, Id<LirBlock> block,
+                        const std::vector<ChosenCall>& inlined,
+                        const std::vector<ChosenCall>& guarded, AddedParts& parts) {
+  // From the last to the first, so that the earlier calls stay in the block.
+  std::for_each(inlined.rbegin(), inlined.rend(), [&](const ChosenCall& chosen) {
+    inlineCall(optimizer, block, chosen.call, chosen.callee,
+               optimizer.module.functions[chosen.callee].blocks, parts);
+  });
+  if (!inlined.empty()) return;
+  std::for_each(guarded.rbegin(), guarded.rend(), [&](const ChosenCall& chosen) {
+    hoistCallGuard(optimizer, block, chosen.call, chosen.callee, parts);
+  });
+}
+
 struct InlinedCalls {
   bool any = false;
   bool movedOthers = false;  // from a function that only a loop calls into this loop
 };
 
 static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
-  struct Decision {
-    Id<LirNode> call{};
-    Id<LirFunction> callee{};
-  };
   buildBlockGraph(optimizer);
   std::vector<uint8_t> inLoop = findLoopBlocks(optimizer);
   bool hasLoop = std::ranges::find(inLoop, 1) != inLoop.end();
@@ -579,23 +616,15 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
                     .inLoop = inLoop[position] != 0,
                     .isDoomed = doomed[position] != 0,
                     .allCalls = allCalls};
-    std::vector<Decision> inlined;
-    std::vector<Decision> guarded;
+    std::vector<ChosenCall> inlined;
+    std::vector<ChosenCall> guarded;
     const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, place.block);
     for (; place.index < nodes.size(); place.index++) {
       Id<LirNode> call = nodes[place.index];
       Id<LirFunction> callee = calleeFunction(optimizer, call);
-      if (!callee || callee == optimizer.function || callee == optimizer.known.stringEquals ||
-          callee == optimizer.known.stringContainsChar ||
-          optimizer.copiesLast != isCopiedLast(optimizer, callee) ||
-          !callMatchesSignature(optimizer, call, callee) || isBesideBuffer(optimizer, call)) {
-        continue;
-      }
+      if (!canInline(optimizer, call, callee)) continue;
       place.calls = calls[callee];
-      const FunctionFacts& facts = optimizer.facts[callee];
-      const LirFunction& function = optimizer.module.functions[callee];
-      place.isPair = hasLoop && calls[callee] == 2 && facts.callSites == 2 && !facts.addressTaken &&
-                     !function.keepInUnit && !function.text.empty();
+      place.isPair = hasLoop && isCalledTwiceHere(optimizer, callee, place.calls);
       if (shouldInline(optimizer, callee, place)) {
         inlined.push_back({call, callee});
         result.movedOthers |= place.inLoop && !place.isDoomed && !optimizer.facts[callee].isLeaf &&
@@ -605,20 +634,10 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
       }
     }
     allCalls -= countCalls(optimizer, place.block);
-    // From the last to the first, so that the earlier calls stay in the block.
-    if (inlined.empty()) {
-      std::for_each(guarded.rbegin(), guarded.rend(), [&](const Decision& decision) {
-        hoistCallGuard(optimizer, place.block, decision.call, decision.callee, parts);
-      });
-    }
-    std::for_each(inlined.rbegin(), inlined.rend(), [&](const Decision& decision) {
-      inlineCall(optimizer, place.block, decision.call, decision.callee,
-                 optimizer.module.functions[decision.callee].blocks, parts);
-    });
+    changeCalls(optimizer, place.block, inlined, guarded, parts);
     allCalls += countCalls(optimizer, place.block);
     blocks.push_back(place.block);
-    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
-    parts.blocks.clear();
+    parts.moveBlocksTo(blocks);
   }
   result.any = blocks.size() > inLoop.size();
   insertAtEntry(optimizer, parts.slots);
@@ -676,8 +695,7 @@ bool inlineTextReads(LirOptimizer& optimizer, TextReads reads) {
       bool searches = last && nodes.size() > 1 && isCall(nodeAt(optimizer, nodes.end()[-2]).kind);
       if (searches && !isRead(nodes.end()[-2])) nodeAt(optimizer, last).isSlowPath = true;
     }
-    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
-    parts.blocks.clear();
+    parts.moveBlocksTo(blocks);
   }
   bool changed = blocks.size() > before.size();
   setBlocks(optimizer, std::move(blocks));
@@ -706,8 +724,7 @@ bool inlineSingleAppend(LirOptimizer& optimizer) {
     auto call = std::ranges::find_if(nodes, isAppend);
     if (call == nodes.end()) continue;
     inlineCall(optimizer, block, *call, append, optimizer.module.functions[append].blocks, parts);
-    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
-    parts.blocks.clear();
+    parts.moveBlocksTo(blocks);
   }
   bool changed = blocks.size() > inLoop.size();
   if (!changed) return false;
@@ -753,8 +770,7 @@ bool inlineRecursiveCalls(LirOptimizer& optimizer, const std::vector<Id<LirBlock
       calls.pop_back();
     }
     blocks.push_back(block);
-    blocks.insert(blocks.end(), parts.blocks.rbegin(), parts.blocks.rend());
-    parts.blocks.clear();
+    parts.moveBlocksTo(blocks);
   }
   insertAtEntry(optimizer, parts.slots);
   bool changed = blocks.size() > currentBlocks(optimizer).size();

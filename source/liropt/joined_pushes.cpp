@@ -12,6 +12,7 @@ namespace {
 
 /// A call at the end of a way that adds one value to something.
 struct LastPush {
+  Id<LirBlock> block{};
   Id<LirNode> call{};
   Id<LirFunction> function{};  // that does the same for any value
   Id<LirNode> target{};
@@ -28,38 +29,41 @@ LastPush lastPush(const LirOptimizer& optimizer, Id<LirBlock> block) {
   bool isPush = letter >= 0 || appendsCharacter(optimizer, call) ||
                 (pushedBytes(optimizer, call) > 0 && !hasValue(nodeAt(optimizer, call)));
   if (!isPush) return {};
-  return {call, letter >= 0 ? known.stringAppendChar : calleeFunction(optimizer, call),
+  return {block, call, letter >= 0 ? known.stringAppendChar : calleeFunction(optimizer, call),
           resolveValue(optimizer, argumentOf(optimizer, call, 0)), letter};
+}
+
+/// With which all ways to the block end; empty when they do not push to the same.
+std::vector<LastPush> pushesBefore(const LirOptimizer& optimizer, int position) {
+  std::vector<LastPush> pushes;
+  for (int source : optimizer.graph.predecessors[size_t(position)]) {
+    pushes.push_back(lastPush(optimizer, optimizer.graph.blocks[size_t(source)]));
+    const LastPush& push = pushes.back();
+    if (!push.call || push.function != pushes[0].function || push.target != pushes[0].target) {
+      return {};
+    }
+  }
+  return pushes;
 }
 
 /// `tree`: computed when it is first needed. The edges stay.
 bool joinPushes(LirOptimizer& optimizer, int position, std::optional<DominatorTree>& tree) {
-  LowIrModule& module = optimizer.module;
-  const BlockGraph& graph = optimizer.graph;
-  std::vector<Id<LirBlock>> sources;
-  std::vector<LastPush> pushes;
-  for (int source : graph.predecessors[size_t(position)]) {
-    sources.push_back(graph.blocks[size_t(source)]);
-    pushes.push_back(lastPush(optimizer, sources.back()));
-    const LastPush& push = pushes.back();
-    if (!push.call || push.function != pushes[0].function || push.target != pushes[0].target) {
-      return false;
-    }
-  }
-  if (sources.size() < 2) return false;
+  std::vector<LastPush> pushes = pushesBefore(optimizer, position);
+  if (pushes.size() < 2) return false;
   if (!tree) tree = computeDominators(optimizer);
   if (isLoopHeader(optimizer, *tree, position)) return false;
-  for (Id<LirBlock> source : sources) {
-    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, source);
-    nodes.erase(nodes.end() - 2);
-  }
+  std::vector<Id<LirBlock>> sources;
   std::vector<Id<LirNode>> values;
   for (const LastPush& push : pushes) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, push.block);
+    nodes.erase(nodes.end() - 2);
+    sources.push_back(push.block);
     values.push_back(push.letter < 0
                          ? resolveValue(optimizer, argumentOf(optimizer, push.call, 1))
                          : makeIntConstant(optimizer, LirValueType::Int32, push.letter));
   }
-  Id<LirBlock> join = graph.blocks[size_t(position)];
+  LowIrModule& module = optimizer.module;
+  Id<LirBlock> join = optimizer.graph.blocks[size_t(position)];
   Id<LirNode> value = lirAppendNode(module, LirOpKind::Phi, nodeAt(optimizer, values[0]).type);
   setPhiIncoming(optimizer, value, sources, values);
   Id<LirNode> push = pushes.back().call;

@@ -51,6 +51,9 @@ bool isSameOperation(const LirNode& x, const LirNode& y);
 bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same, or the call behind it that finds a letter which does not stand at its index.
 bool isLetterRead(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node searches a map. It finds the same until memory changes, but for the value
+/// found.
+bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
 /// Leaves one phi of those in a block that always have the same value, such as two counters of a
@@ -78,8 +81,8 @@ bool forwardMemoryValues(LirOptimizer& optimizer);
 bool promoteStackSlots(LirOptimizer& optimizer);
 /// The same for the fields of a slot in which an index finds elements of arrays.
 bool splitFieldsFromArrays(LirOptimizer& optimizer);
-/// The parameter behind which the current function stores its result, when it does nothing else with
-/// it; none otherwise.
+/// The parameter behind which the current function stores its result, when it does nothing else
+/// with it; none otherwise.
 Id<LirNode> findStoredResult(LirOptimizer& optimizer);
 /// The same when nobody else can touch the memory before the function returns.
 Id<LirNode> findPrivateResult(LirOptimizer& optimizer);
@@ -266,7 +269,7 @@ Id<LirNode> divisorOfRemainder(const LirOptimizer& optimizer, Id<LirNode> value)
 Id<LirNode> divisorOfQuotient(const LirOptimizer& optimizer, Id<LirNode> value);
 /// Where a list is only read at several indexes that differ by constants, lets the tests of the
 /// highest and the lowest one take the place of all.
-bool testHighestIndexFirst(LirOptimizer& optimizer);
+bool testExtremeIndexesFirst(LirOptimizer& optimizer);
 /// Lets one test tell loops that a number leads to elements behind each of several fixed places.
 bool joinIndexTests(LirOptimizer& optimizer);
 bool mergeNoReturnCallBlocks(LirOptimizer& optimizer);

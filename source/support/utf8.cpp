@@ -45,6 +45,10 @@ bool isUtf8(std::string_view text) {
   return true;
 }
 
+bool isAscii(std::string_view text) {
+  return std::ranges::all_of(text, [](char c) { return uint8_t(c) < 0x80; });
+}
+
 std::string repairText(std::string_view text) {
   std::string result;
   for (size_t at = 0; at < text.size();) {

@@ -20,6 +20,8 @@ DecodedCharacter decodeCharacter(std::string_view text, size_t position);
 /// Appends the UTF-8 bytes of a character; surrogates and values above U+10FFFF give U+FFFD.
 void appendCharacter(std::string& text, char32_t character);
 bool isUtf8(std::string_view text);
+/// Whether each character takes one byte.
+bool isAscii(std::string_view text);
 /// The text with U+FFFD in place of every ill-formed byte.
 std::string repairText(std::string_view text);
 /// The number of characters in well-formed UTF-8.
