@@ -210,6 +210,10 @@ class SingleUses {
 
 /// The function of the module that a direct call names; none for other nodes.
 Id<LirFunction> calleeFunction(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node calls the function; never when that is none.
+inline bool isCallOf(const LirOptimizer& optimizer, Id<LirNode> node, Id<LirFunction> function) {
+  return function && calleeFunction(optimizer, node) == function;
+}
 
 struct SplitAddress {
   Id<LirNode> base{};

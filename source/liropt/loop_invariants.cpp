@@ -192,6 +192,21 @@ bool areApart(const HoistState& state, Id<LirNode> a, Id<LirNode> b) {
   return isNew(a, b) || isNew(b, a);
 }
 
+/// Whether the load may give something else behind the writer than before the loop.
+bool mayChangeInLoop(const HoistState& state, Id<LirNode> writer, const MemoryAccess& load) {
+  const LirOptimizer& optimizer = state.optimizer;
+  if (appendsToOwnText(optimizer, writer)) return !canReadBeforeAppend(optimizer, writer, load);
+  if (!mayChange(optimizer, writer, load)) return false;
+  const LirNode& node = nodeAt(optimizer, writer);
+  Id<LirNode> written;
+  if (node.kind == LirOpKind::Store) {
+    written = splitAddress(optimizer, node.b).base;
+  } else if (load.isMarked && changesOnlyList(optimizer, writer)) {
+    written = lirOperand(optimizer.module, node, 0);
+  }
+  return !written || !areApart(state, written, load.address.base);
+}
+
 bool canMoveLoad(HoistState& state, const CurrentLoop& loop, int block, Id<LirNode> id) {
   const LirOptimizer& optimizer = state.optimizer;
   const LirNode& load = nodeAt(optimizer, id);
@@ -202,17 +217,7 @@ bool canMoveLoad(HoistState& state, const CurrentLoop& loop, int block, Id<LirNo
     return false;
   }
   return std::none_of(loop.writers.begin(), loop.writers.end(), [&](Id<LirNode> writer) {
-    if (state.comparesLeft-- <= 0) return true;
-    const LirNode& node = nodeAt(optimizer, writer);
-    if (appendsToOwnText(optimizer, writer)) {
-      return !canReadBeforeAppend(optimizer, writer, access);
-    }
-    if (!mayChange(optimizer, writer, access)) return false;
-    if (node.kind == LirOpKind::Store) {
-      return !areApart(state, splitAddress(optimizer, node.b).base, access.address.base);
-    }
-    return !(access.isMarked && changesOnlyList(optimizer, writer) &&
-             areApart(state, lirOperand(optimizer.module, node, 0), access.address.base));
+    return state.comparesLeft-- <= 0 || mayChangeInLoop(state, writer, access);
   });
 }
 

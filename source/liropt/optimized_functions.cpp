@@ -1,5 +1,8 @@
 #include "liropt/optimized_functions.h"
 
+#include <array>
+#include <bit>
+
 #include "liropt/module_passes.h"
 #include "support/packed_writer.h"
 
@@ -26,41 +29,8 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   mixValue(hasher, lastPass);
   const auto& [any, loop, leafLoop, leaf] = thresholds;
   for (int64_t threshold : {any, loop, leafLoop, leaf}) mixValue(hasher, threshold);
-  const auto& [stringAppend, stringAppendChar, stringAppendInt, stringAppendUint, stringInsert,
-               stringInsertChar, stringPutInFront, stringPutBehind, stringFromInt, stringFromUint,
-               release, stringAt, stringFindChar, stringEquals, stringContainsChar, listNew,
-               listReserve, listGrow, flattenRows, memoryFree, loopChunk, sine, cosine, sinePair,
-               mapFindWord, mapFindText, mapFindPair, mapFindWords, fail, unpackData] = known;
-  for (Id<LirFunction> id : {stringAppend,
-                             stringAppendChar,
-                             stringAppendInt,
-                             stringAppendUint,
-                             stringInsert,
-                             stringInsertChar,
-                             stringPutInFront,
-                             stringPutBehind,
-                             stringFromInt,
-                             stringFromUint,
-                             release,
-                             stringAt,
-                             stringFindChar,
-                             stringEquals,
-                             stringContainsChar,
-                             listNew,
-                             listReserve,
-                             listGrow,
-                             flattenRows,
-                             memoryFree,
-                             loopChunk,
-                             sine,
-                             cosine,
-                             sinePair,
-                             mapFindWord,
-                             mapFindText,
-                             mapFindPair,
-                             mapFindWords,
-                             fail,
-                             unpackData}) {
+  constexpr size_t functionCount = sizeof(KnownFunctions) / sizeof(Id<LirFunction>);
+  for (Id<LirFunction> id : std::bit_cast<std::array<Id<LirFunction>, functionCount>>(known)) {
     hashStringInto(hasher, id ? module.functions[id].linkName.view() : "");
   }
   hashModuleSettings(module, hasher);

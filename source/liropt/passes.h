@@ -51,6 +51,9 @@ bool isSameOperation(const LirNode& x, const LirNode& y);
 bool isTextRead(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same, or the call behind it that finds a letter which does not stand at its index.
 bool isLetterRead(const LirOptimizer& optimizer, Id<LirNode> node);
+/// Whether the node searches a map. It finds the same until memory changes, but for the value
+/// found.
+bool isMapSearch(const LirOptimizer& optimizer, Id<LirNode> node);
 /// Replaces computations by equal ones that always come before them.
 bool numberValues(LirOptimizer& optimizer);
 /// Leaves one phi of those in a block that always have the same value, such as two counters of a

@@ -14,8 +14,8 @@ namespace {
 constexpr int maximumLoops = 4;      // in a function
 constexpr int maximumSearches = 32;  // for loops with rows: each of them reads the function once
 constexpr size_t maximumBlocks = 32;
-constexpr size_t maximumBlocksAround = 64;
-constexpr size_t maximumOthers = 2;
+constexpr size_t maximumBlocksAround = 64;  // of a loop around one with rows
+constexpr size_t maximumOthers = 2;         // objects that each row is compared with
 constexpr size_t maximumSteadyRows = 16;
 constexpr int64_t maximumRows = 1024;
 /// A table pays after so many rounds of a loop with an inner one that goes from row to row, when
@@ -122,11 +122,8 @@ std::optional<std::vector<Id<LirNode>>> findOthers(LirOptimizer& optimizer, cons
   std::vector<Id<LirNode>> others;
   for (int position : loop.blocks) {
     for (Id<LirNode> id : nodesAt(optimizer, position)) {
-      if (!isWriter(optimizer, id) || std::ranges::none_of(accesses, [&](const MemoryAccess& read) {
-            return mayChange(optimizer, id, read);
-          })) {
-        continue;
-      }
+      auto isChanged = [&](const MemoryAccess& read) { return changes(optimizer, id, read); };
+      if (std::ranges::none_of(accesses, isChanged)) continue;
       Id<LirNode> object = writtenObject(optimizer, id);
       if (!object) return {};
       if (optimizer.mark[object] == optimizer.lastMark) {
@@ -165,10 +162,11 @@ std::optional<LoopRange> findInnerRange(const RowLoop& loop, const NaturalLoop& 
   return range && isKnown(range->start) && isKnown(range->limit) ? range : std::nullopt;
 }
 
-/// `found` is the place of the loop in the nest.
-void findHome(RowLoop& loop, const FunctionLoops& all, int found) {
+/// `place` is that of the loop in the nest.
+void findHome(RowLoop& loop, const FunctionLoops& all, int place) {
   LirOptimizer& optimizer = loop.optimizer;
-  for (int around = found; (around = all.nest.parent[size_t(around)]) >= 0;) {
+  const std::vector<int>& parent = all.nest.parent;
+  for (int around = parent[size_t(place)]; around >= 0; around = parent[size_t(around)]) {
     const NaturalLoop& natural = all.loops[size_t(around)];
     int entry = findBlockBefore(optimizer, all.tree, natural.header);
     if (natural.blocks.size() > maximumBlocksAround || entry < 0) return;
@@ -289,32 +287,55 @@ Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> tabl
   return length;
 }
 
-/// The same, but only where no earlier round of a loop around this one has done so. The slots are
-/// still to be placed.
-Id<LirNode> writeTableOnce(PathWriter& writer, const RowLoop& loop,
-                           std::vector<Id<LirNode>>& slots) {
+/// The same, but only where no earlier round of a loop around this one has done so. The length then
+/// waits in the slot `knownLength`.
+Id<LirNode> writeTableOnce(PathWriter& writer, const RowLoop& loop, Id<LirNode> table,
+                           Id<LirNode> knownLength) {
   LirOptimizer& optimizer = loop.optimizer;
   constexpr LirValueType word = LirValueType::Int64;
-  if (!loop.home) return writeTable(writer, loop, slots[0]);
-  slots.push_back(newSlot(optimizer, 8, 8));  // for the length of the rows; -1: no table yet
+  Id<LirNode> noTable = writer.number(-1);
   std::vector<Id<LirNode>> start;
-  NodeWriter{optimizer, &start}.write(LirOpKind::Store, word, writer.number(-1), slots[1]);
+  NodeWriter{optimizer, &start}.write(LirOpKind::Store, word, noTable, knownLength);
   insertBeforeTerminator(optimizer, loop.home, start);
 
   Id<LirBlock> before = writer.block;
   Id<LirBlock> empty = newBlock(optimizer, {});
   Id<LirBlock> ready = newBlock(optimizer, {});
-  Id<LirNode> known = writer.write(LirOpKind::Load, word, slots[1]);
+  Id<LirNode> known = writer.write(LirOpKind::Load, word, knownLength);
   writer.choose(LirCompareCode::SignedLess, known, writer.number(0), empty, ready);
   writer.begin(empty);
-  Id<LirNode> length = writeTable(writer, loop, slots[0]);
-  writer.write(LirOpKind::Store, word, length, slots[1]);
+  Id<LirNode> length = writeTable(writer, loop, table);
+  writer.write(LirOpKind::Store, word, length, knownLength);
   writer.nodes->push_back(newBranch(optimizer, ready));
   Id<LirBlock> behind = writer.block;
   writer.begin(ready);
   Id<LirNode> result = writer.write(LirOpKind::Phi, word, {});
   setPhiIncoming(optimizer, result, {before, behind}, {known, length});
   return result;
+}
+
+/// Lets the copy of the loop find the row in the table.
+void readTable(LirOptimizer& optimizer, const BlockCopies& copies, const RowReads& row,
+               Id<LirNode> table, Id<LirNode> length) {
+  if (row.lengths) optimizer.replacement[*copies.values.find(row.lengths)] = length;
+  // The load of the row now gives the address of its elements.
+  Id<LirNode> load = *copies.values.find(row.row);
+  BufferPlace rowPlace = placeOf(optimizer, load);
+  Id<LirNode> distance = rowPlace.distance
+                             ? rowPlace.distance
+                             : makeIntConstant(optimizer, LirValueType::Int64, rowPlace.offset);
+  Id<LirNode> place =
+      lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
+  growNodeTables(optimizer);
+  for (auto [original, copy] : copies.blocks) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, copy);
+    auto at = std::ranges::find(nodes, load);
+    if (at == nodes.end()) continue;
+    nodes.insert(at, place);
+    break;
+  }
+  nodeAt(optimizer, load).a = place;
+  optimizer.replacement[*copies.values.find(row.data)] = load;
 }
 
 /// Gives the loop a copy that finds its rows in a table.
@@ -329,7 +350,9 @@ void splitLoop(RowLoop& loop) {
   writer.begin(start);
   Id<LirNode> table = newSlot(optimizer, maximumRows * 8, 8);
   std::vector<Id<LirNode>> slots{table};
-  Id<LirNode> length = writeTableOnce(writer, loop, slots);
+  if (loop.home) slots.push_back(newSlot(optimizer, 8, 8));
+  Id<LirNode> length = loop.home ? writeTableOnce(writer, loop, table, slots.back())
+                                 : writeTable(writer, loop, table);
   replaceTarget(optimizer, blockTerminator(optimizer, entry), header, start);
   replacePhiBlocks(optimizer, header, entry, beforeSlow);
 
@@ -341,25 +364,7 @@ void splitLoop(RowLoop& loop) {
   }
   for (Id<LirBlock> block : originals)
     nodeAt(optimizer, blockTerminator(optimizer, block)).isSlowPath = true;
-  for (const RowReads& row : loop.reads) {
-    if (row.lengths) optimizer.replacement[*copies.values.find(row.lengths)] = length;
-    // The load of the row now gives the address of its elements.
-    Id<LirNode> load = *copies.values.find(row.row);
-    BufferPlace rowPlace = placeOf(optimizer, load);
-    Id<LirNode> distance = rowPlace.distance ? rowPlace.distance : writer.number(rowPlace.offset);
-    Id<LirNode> place =
-        lirAppendNode(optimizer.module, LirOpKind::Offset, LirValueType::Pointer, table, distance);
-    growNodeTables(optimizer);
-    for (auto [original, copy] : copies.blocks) {
-      std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, copy);
-      auto at = std::ranges::find(nodes, load);
-      if (at == nodes.end()) continue;
-      nodes.insert(at, place);
-      break;
-    }
-    nodeAt(optimizer, load).a = place;
-    optimizer.replacement[*copies.values.find(row.data)] = load;
-  }
+  for (const RowReads& row : loop.reads) readTable(optimizer, copies, row, table, length);
   writer.nodes->push_back(newBranch(optimizer, copiedHeader));
   writer.added.push_back(beforeSlow);
   addBlocks(optimizer, writer.added);

@@ -18,6 +18,9 @@ int recursiveRounds(LirOptimizer& optimizer) {
   return isSmall ? 5 : 2;
 }
 
+constexpr RuntimeFunction makingFunctions[] = {
+    RuntimeFunction::ListNew, RuntimeFunction::ListNewSized, RuntimeFunction::ObjectAlloc};
+
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
@@ -47,27 +50,21 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
   auto find = [&](RuntimeFunction function) {
     return findLibraryFunction(optimizer.module, function);
   };
-  for (RuntimeFunction ending : endingFunctions) {
-    if (Id<LirFunction> function = find(ending)) optimizer.facts[function].noReturn = true;
-  }
+  auto mark = [&](std::span<const RuntimeFunction> functions, bool FunctionFacts::*fact) {
+    for (RuntimeFunction function : functions) {
+      if (Id<LirFunction> found = find(function)) optimizer.facts[found].*fact = true;
+    }
+  };
+  mark(endingFunctions, &FunctionFacts::noReturn);
+  mark(makingFunctions, &FunctionFacts::makesObject);
+  mark(pureFunctions, &FunctionFacts::isPure);
+  mark(mapChanges, &FunctionFacts::changesMap);
+  mark(entryFunctions, &FunctionFacts::givesEntry);
   constexpr std::pair<RuntimeFunction, int8_t> pushes[] = {{RuntimeFunction::ListPush1, 1},
                                                            {RuntimeFunction::ListPush4, 4},
                                                            {RuntimeFunction::ListPush8, 8}};
   for (auto [push, size] : pushes) {
     if (Id<LirFunction> function = find(push)) optimizer.facts[function].pushedBytes = size;
-  }
-  for (RuntimeFunction maker :
-       {RuntimeFunction::ListNew, RuntimeFunction::ListNewSized, RuntimeFunction::ObjectAlloc}) {
-    if (Id<LirFunction> function = find(maker)) optimizer.facts[function].makesObject = true;
-  }
-  for (RuntimeFunction function : pureFunctions) {
-    if (Id<LirFunction> found = find(function)) optimizer.facts[found].isPure = true;
-  }
-  for (RuntimeFunction function : mapChanges) {
-    if (Id<LirFunction> found = find(function)) optimizer.facts[found].changesMap = true;
-  }
-  for (RuntimeFunction function : entryFunctions) {
-    if (Id<LirFunction> found = find(function)) optimizer.facts[found].givesEntry = true;
   }
   optimizer.known = {.stringAppend = find(RuntimeFunction::StringAppend),
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),

@@ -28,11 +28,41 @@ bool isPowerOfTwo(const LirOptimizer& optimizer, Id<LirNode> divisor) {
   return std::has_single_bit(value < 0 ? -uint64_t(value) : uint64_t(value));
 }
 
-/// Puts a quotient and what corrects it beside the remainder: there both can take a short way where
+struct DivisionState {
+  LirOptimizer& optimizer;
+  Map<DivisionKey, std::vector<Division>> quotients{};
+  std::vector<Division> remainders{};
+  Map<Id<LirNode>, Id<LirNode>> corrections{};  // by the quotient: see `divisorOfQuotient`
+  /// What takes the place of a division.
+  Map<Id<LirNode>, std::vector<Id<LirNode>>> parts{};
+};
+
+void findDivisions(DivisionState& state) {
+  const LirOptimizer& optimizer = state.optimizer;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
+    for (size_t i = 0; i < nodes.size(); i++) {
+      const LirNode& node = nodeAt(optimizer, nodes[i]);
+      if (divisorOfQuotient(optimizer, nodes[i])) state.corrections[node.c] = nodes[i];
+      if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;
+      (isRemainder(node.kind) ? state.remainders : state.quotients[keyOf(node)])
+          .push_back({nodes[i], block, i});
+    }
+  }
+}
+
+/// A copy that stands for the node, to be put elsewhere.
+Id<LirNode> moveNode(LirOptimizer& optimizer, Id<LirNode> node) {
+  Id<LirNode> moved = copyNode(optimizer, node);
+  growNodeTables(optimizer);
+  optimizer.replacement[node] = moved;
+  return moved;
+}
+
+/// Appends what corrects the quotient: beside the remainder, both can take a short way where
 /// neither number is negative.
-std::vector<Id<LirNode>> writeBoth(LirOptimizer& optimizer, Id<LirNode> quotient,
-                                   Id<LirNode> remainder, Id<LirNode> correction) {
-  std::vector<Id<LirNode>> nodes{quotient, remainder};
+void moveCorrection(LirOptimizer& optimizer, Id<LirNode> correction, Id<LirNode> quotient,
+                    std::vector<Id<LirNode>>& nodes) {
   NodeWriter writer{optimizer, &nodes};
   Id<LirNode> dividend = nodeAt(optimizer, quotient).a;
   Id<LirNode> divisor = divisorOfQuotient(optimizer, correction);
@@ -41,89 +71,53 @@ std::vector<Id<LirNode>> writeBoth(LirOptimizer& optimizer, Id<LirNode> quotient
       writer.select(LirCompareCode::Equal, divisor, writer.number(-1), turned, quotient);
   growNodeTables(optimizer);
   optimizer.replacement[correction] = result;
-  return nodes;
 }
 
-}  // namespace
-
-bool shareDivisions(LirOptimizer& optimizer) {
-  LowIrModule& module = optimizer.module;
-  buildBlockGraph(optimizer);
-  Map<DivisionKey, std::vector<Division>> quotients;
-  std::vector<Division> remainders;
-  Map<Id<LirNode>, Id<LirNode>> corrections;  // by the quotient
-  for (int block = 0; block < optimizer.graph.size(); block++) {
-    const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
-    for (size_t i = 0; i < nodes.size(); i++) {
-      const LirNode& node = nodeAt(optimizer, nodes[i]);
-      if (divisorOfQuotient(optimizer, nodes[i])) corrections[node.c] = nodes[i];
-      if (!isDivision(node.kind) || isPowerOfTwo(optimizer, node.b)) continue;
-      (isRemainder(node.kind) ? remainders : quotients[keyOf(node)])
-          .push_back({nodes[i], block, i});
-    }
+/// Lets the remainder use the quotient, which comes before it or else moves there.
+void shareQuotient(DivisionState& state, Division& quotient, const Division& remainder,
+                   bool moves) {
+  LirOptimizer& optimizer = state.optimizer;
+  // One instruction gives both when they are neighbours.
+  bool areNeighbours = (moves || quotient.block == remainder.block) && !quotient.hasRemainder &&
+                       !isIntConstant(optimizer, nodeAt(optimizer, quotient.node).b);
+  if (areNeighbours && !moves) {
+    quotient.hasRemainder = true;
+    state.parts.add(quotient.node, {quotient.node, moveNode(optimizer, remainder.node)});
+    return;
   }
-  if (remainders.empty() || quotients.empty()) return false;
-
-  DominatorTree tree = computeDominators(optimizer);
-  auto comesBefore = [&tree](const Division& a, const Division& b) {
-    return a.block == b.block ? a.index <= b.index : tree.dominates(a.block, b.block);
-  };
-  // What takes the place of a division.
-  Map<Id<LirNode>, std::vector<Id<LirNode>>> parts;
-  for (const Division& remainder : remainders) {
-    std::vector<Division>* found = quotients.find(keyOf(nodeAt(optimizer, remainder.node)));
-    if (found == nullptr) continue;
-    auto partner = std::find_if(found->begin(), found->end(), [&](const Division& quotient) {
-      return comesBefore(quotient, remainder) || comesBefore(remainder, quotient);
-    });
-    if (partner == found->end()) continue;
-    Division& quotient = *partner;
-    bool moves = !comesBefore(quotient, remainder);
-    // One instruction gives both when they are neighbours.
-    bool areNeighbours = (moves || quotient.block == remainder.block) && !quotient.hasRemainder &&
-                         !isIntConstant(optimizer, nodeAt(optimizer, quotient.node).b);
-    std::vector<Id<LirNode>> nodes;
-    // A choice may use one of them for some dividends only.
-    bool isNeverNegative = hasNonNegativeDividend(nodeAt(optimizer, quotient.node)) &&
-                           hasNonNegativeDividend(nodeAt(optimizer, remainder.node));
-    if (moves) {
-      Id<LirNode> earlier = copyNode(optimizer, quotient.node);
-      growNodeTables(optimizer);
-      optimizer.replacement[quotient.node] = earlier;
-      const Id<LirNode>* correction = corrections.find(quotient.node);
-      if (correction != nullptr && quotient.block != remainder.block) {
-        nodeAt(optimizer, earlier).code = isNeverNegative;
-        parts.add(remainder.node, writeBoth(optimizer, earlier, remainder.node, *correction));
-        quotient = {earlier, remainder.block, remainder.index, true};
-        continue;
-      }
-      quotient = {earlier, remainder.block, remainder.index, true};
-      nodes.push_back(earlier);
-    } else if (areNeighbours) {
-      quotient.hasRemainder = true;
-      Id<LirNode> earlier = copyNode(optimizer, remainder.node);
-      growNodeTables(optimizer);
-      optimizer.replacement[remainder.node] = earlier;
-      parts.add(quotient.node, {quotient.node, earlier});
-      continue;
+  // A choice may use one of them for some dividends only.
+  bool isNeverNegative = hasNonNegativeDividend(nodeAt(optimizer, quotient.node)) &&
+                         hasNonNegativeDividend(nodeAt(optimizer, remainder.node));
+  std::vector<Id<LirNode>> nodes;
+  Id<LirNode> correction;  // when it moves, too
+  if (moves) {
+    if (quotient.block != remainder.block) {
+      correction = state.corrections.valueOr(quotient.node, {});
     }
-    nodeAt(optimizer, quotient.node).code = isNeverNegative;
-    if (!areNeighbours) {
-      LirNode& rest = nodeAt(optimizer, remainder.node);
-      nodes.push_back(lirAppendNode(module, LirOpKind::Multiply, rest.type, quotient.node, rest.b));
-      rest.kind = LirOpKind::Subtract;
-      rest.b = nodes.back();
-      rest.code = 0;
-    }
-    nodes.push_back(remainder.node);
-    parts.add(remainder.node, std::move(nodes));
+    quotient = {moveNode(optimizer, quotient.node), remainder.block, remainder.index, true};
+    nodes.push_back(quotient.node);
   }
-  if (parts.empty()) return false;
+  nodeAt(optimizer, quotient.node).code = isNeverNegative;
+  if (!areNeighbours && !correction) {
+    LirNode& rest = nodeAt(optimizer, remainder.node);
+    nodes.push_back(
+        lirAppendNode(optimizer.module, LirOpKind::Multiply, rest.type, quotient.node, rest.b));
+    rest.kind = LirOpKind::Subtract;
+    rest.b = nodes.back();
+    rest.code = 0;
+  }
+  nodes.push_back(remainder.node);
+  if (correction) moveCorrection(optimizer, correction, quotient.node, nodes);
+  state.parts.add(remainder.node, std::move(nodes));
+}
+
+void placeParts(DivisionState& state) {
+  LirOptimizer& optimizer = state.optimizer;
   growNodeTables(optimizer);
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     std::vector<Id<LirNode>> nodes;
     for (Id<LirNode> node : nodesOf(optimizer, block)) {
-      if (const std::vector<Id<LirNode>>* found = parts.find(node)) {
+      if (const std::vector<Id<LirNode>>* found = state.parts.find(node)) {
         nodes.insert(nodes.end(), found->begin(), found->end());
       } else {
         nodes.push_back(node);
@@ -133,6 +127,30 @@ bool shareDivisions(LirOptimizer& optimizer) {
   }
   removeReplacedNodes(optimizer);
   placeNewConstants(optimizer);
+}
+
+}  // namespace
+
+bool shareDivisions(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  DivisionState state{optimizer};
+  findDivisions(state);
+  if (state.remainders.empty() || state.quotients.empty()) return false;
+  DominatorTree tree = computeDominators(optimizer);
+  auto comesBefore = [&tree](const Division& a, const Division& b) {
+    return a.block == b.block ? a.index <= b.index : tree.dominates(a.block, b.block);
+  };
+  for (const Division& remainder : state.remainders) {
+    std::vector<Division>* found = state.quotients.find(keyOf(nodeAt(optimizer, remainder.node)));
+    if (found == nullptr) continue;
+    auto quotient = std::ranges::find_if(*found, [&](const Division& other) {
+      return comesBefore(other, remainder) || comesBefore(remainder, other);
+    });
+    if (quotient == found->end()) continue;
+    shareQuotient(state, *quotient, remainder, !comesBefore(*quotient, remainder));
+  }
+  if (state.parts.empty()) return false;
+  placeParts(state);
   return true;
 }
 

@@ -110,8 +110,9 @@ std::vector<SharedRecord> findSharedRecords(LirOptimizer& optimizer) {
   }
   if (records.empty() || !records.back().isResult) {
     if (Id<LirNode> result = findStoredResult(optimizer)) {
-      records.push_back({size_t(nodeAt(optimizer, result).immediate), result});
-      records.back().isResult = true;
+      records.push_back({.index = size_t(nodeAt(optimizer, result).immediate),
+                         .parameter = result,
+                         .isResult = true});
     }
   }
   forgetSlots(state);

@@ -3,6 +3,7 @@
 
 #include "lir/runtime_layout.h"
 #include "liropt/appending_loops.h"
+#include "liropt/block_writer.h"
 #include "support/arithmetic.h"
 
 // Loops that append to a string or a list call the library only when its buffer is full. Where the
@@ -13,36 +14,15 @@ namespace {
 
 using enum LirValueType;
 
-/// Appends nodes to blocks of the current function.
-struct Writer {
-  LirOptimizer& optimizer;
-  LowIrModule& module;
+struct Writer : BlockWriter {
   Id<LirBlock> splitBlock{};  // at a call
   Id<LirBlock> splitRest{};
 
-  void begin(Id<LirBlock> block) { module.currentBlock = block; }
-  Id<LirBlock> block() { return lirNewBlock(module); }
-  Id<LirNode> number(int64_t value) { return lirIntConst(module, Int64, value); }
-  Id<LirNode> add(Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Add, Int64, a, b);
-  }
-  Id<LirNode> subtract(Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Subtract, Int64, a, b);
-  }
-  Id<LirNode> multiply(Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Multiply, Int64, a, b);
-  }
-  Id<LirNode> behind(Id<LirNode> address, Id<LirNode> bytes) {
-    return lirNewNode(module, LirOpKind::Offset, Pointer, address, bytes);
-  }
   Id<LirNode> word(Id<LirNode> object, int64_t offset, LirValueType type = Int64) {
     return lirRawLoad(module, type, lirAddOffset(module, object, offset));
   }
   void setWord(Id<LirNode> object, int64_t offset, Id<LirNode> value) {
     lirHeaderStore(module, Int64, value, lirAddOffset(module, object, offset));
-  }
-  Id<LirNode> compare(LirCompareCode code, Id<LirNode> a, Id<LirNode> b) {
-    return lirIntCompare(module, code, a, b);
   }
   /// Of an address in an object, whether that is there.
   Id<LirNode> isNotNull(Id<LirNode> address) {
@@ -50,13 +30,6 @@ struct Writer {
     Id<LirNode> null = lirIntConst(module, nodeAt(optimizer, address).type, 0);
     return compare(LirCompareCode::NotEqual, address, null);
   }
-  /// Goes on in a new block when the condition holds, otherwise in `otherwise`.
-  void require(Id<LirNode> condition, Id<LirBlock> otherwise) {
-    Id<LirBlock> next = block();
-    lirCondBranch(module, condition, next, otherwise);
-    begin(next);
-  }
-  Id<LirNode> slot() { return lirNewStackSlot(module, 8, 8); }
 };
 
 /// The stack slots that hold the state of a string or list while a loop runs.
@@ -96,8 +69,8 @@ void endText(Writer& writer, Id<LirNode> text, Id<LirNode> data, Id<LirNode> siz
   lirStore(writer.module, Int8, lirIntConst(writer.module, Int8, 0), writer.behind(data, size));
   auto set = [&](int64_t offset, Id<LirNode> value) {
     writer.setWord(text, offset, value);
-    nodeAt(writer.optimizer, nodesOf(writer.optimizer, writer.module.currentBlock).back())
-        .immediate = ownTextStore;
+    Id<LirNode> store = nodesOf(writer.optimizer, writer.module.currentBlock).back();
+    nodeAt(writer.optimizer, store).immediate = ownTextStore;
   };
   set(TextObject::size, size);
   set(TextObject::count, characters);
@@ -248,17 +221,22 @@ void writeSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept)
   lirStore(writer.module, Int64, writer.add(loop.counter, distance), kept.size);
 }
 
+/// Behind the last round, when no push there has stored the size.
+void writeLastSize(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  if (loop.allPushes >= 0) {
+    lirStore(writer.module, Int64, writer.number(loop.firstCount + loop.allPushes), kept.size);
+  } else if (loop.hasRoom) {
+    writeSize(writer, loop, kept);
+  }
+}
+
 /// Lets each round begin with what the counter tells.
 void startRoundsWithSizes(Writer& writer, std::span<const AppendingLoop> loops,
                           std::span<const KeptState> kept) {
   LirOptimizer& optimizer = writer.optimizer;
   Id<LirBlock> header = optimizer.graph.blocks[size_t(loops[0].loop->header)];
-  Id<LirNode> choice = blockTerminator(optimizer, header);
-  Id<LirBlock> body = nodeAt(optimizer, choice).target;
-  Id<LirBlock> start = writer.block();
-  replaceTarget(optimizer, choice, body, start);
-  replacePhiBlocks(optimizer, body, header, start);
-  writer.begin(start);
+  Id<LirBlock> body = nodeAt(optimizer, blockTerminator(optimizer, header)).target;
+  writer.beginBetween(header, body);
   for (size_t i = 0; i < loops.size(); i++) writeSize(writer, loops[i], kept[i]);
   lirBranch(writer.module, body);
 }
@@ -473,11 +451,7 @@ void writeExits(Writer& writer, const AppendState& state, const AppendingLoop& l
       replaceTarget(optimizer, last, target, exit);
       replacePhiBlocks(optimizer, target, block, end);
       writer.begin(exit);
-      if (loop.allPushes >= 0 && position == loop.loop->header) {
-        lirStore(writer.module, Int64, writer.number(loop.firstCount + loop.allPushes), kept.size);
-      } else if (countsRounds) {
-        writeSize(writer, loop, kept);
-      }
+      if (position == loop.loop->header) writeLastSize(writer, loop, kept);
       storeState(writer, loop, kept, end);
       writer.begin(end);
       if (rounds != nullptr && countsRounds) {
@@ -529,26 +503,15 @@ void writeKeptTextAppend(Writer& writer, const KeptState& kept, std::string_view
   lirStore(module, Int64, writer.add(size, writer.number(count)), kept.size);
 }
 
-/// Other characters take more than one byte.
-void requireAscii(Writer& writer, Id<LirNode> character, Id<LirBlock> slow) {
-  Id<LirNode> end = lirIntConst(writer.module, Int32, 0x80);
-  writer.require(writer.compare(LirCompareCode::UnsignedLess, character, end), slow);
-}
-
-void writeCharacter(Writer& writer, Id<LirNode> character, Id<LirNode> place) {
-  lirStore(writer.module, Int8, lirNewNode(writer.module, LirOpKind::Truncate, Int8, character),
-           place);
-}
-
 void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> character,
                         Id<LirBlock> slow) {
   LowIrModule& module = writer.module;
   Id<LirNode> size = lirLoad(module, Int64, kept.size);
-  requireAscii(writer, character, slow);
+  writer.requireAscii(character, slow);
   writer.require(
       writer.compare(LirCompareCode::SignedLess, size, lirLoad(module, Int64, kept.capacity)),
       slow);
-  writeCharacter(writer, character, writer.behind(lirLoad(module, Pointer, kept.data), size));
+  writer.storeAscii(character, writer.behind(lirLoad(module, Pointer, kept.data), size));
   lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
 }
 
@@ -593,9 +556,9 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
     if (kept != nullptr) {
       writeKeptCharacter(writer, *kept, character, slow);
     } else {
-      requireAscii(writer, character, slow);
+      writer.requireAscii(character, slow);
       writeTextAppend(writer, loop.object, 1, slow,
-                      [&](Id<LirNode> place) { writeCharacter(writer, character, place); });
+                      [&](Id<LirNode> place) { writer.storeAscii(character, place); });
     }
   } else if (std::string_view text = appendedText(optimizer, call); kept != nullptr) {
     writeKeptTextAppend(writer, *kept, text, slow);
@@ -668,7 +631,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   LowIrModule& module = optimizer.module;
   Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
   Id<LirBlock> currentBlock = module.currentBlock;
-  Writer writer{optimizer, module};
+  Writer writer{{optimizer, module}};
   std::vector<std::vector<KeptState>> kept;
   std::vector<RoundsWithRoom> rounds(found.size());
   for (size_t i = 0; i < found.size(); i++) {

@@ -11,25 +11,24 @@ constexpr size_t maximumFields = 16;
 constexpr int64_t maximumWordwiseSize = 32;  // of slots whose fields nobody uses
 constexpr size_t maximumJoinedFields = 4;    // that are read or written as one number
 
+struct ByteRange {
+  int64_t offset = 0;
+  int64_t end = 0;
+
+  bool meets(const ByteRange& other) const { return offset < other.end && other.offset < end; }
+  bool covers(const ByteRange& other) const { return offset <= other.offset && other.end <= end; }
+  /// Whether the range covers a part of the other one, but not all of it.
+  bool cuts(const ByteRange& other) const { return meets(other) && !covers(other); }
+};
+
 struct Field {
   int64_t offset = 0;
   LirValueType type = LirValueType::None;
   Id<LirNode> slot{};  // its own
 
+  ByteRange bytes() const { return {offset, offset + sizeOf(type)}; }
   friend bool operator==(const Field& a, const Field& b) {
     return a.offset == b.offset && sizeOf(a.type) == sizeOf(b.type);
-  }
-};
-
-/// Bytes that a copy touches or that are set to 0, whatever fields they belong to.
-struct ByteRange {
-  int64_t offset = 0;
-  int64_t end = 0;
-
-  /// Whether the range covers a part of the field, but not all of it.
-  bool cuts(const Field& field) const {
-    int64_t fieldEnd = field.offset + sizeOf(field.type);
-    return field.offset < end && offset < fieldEnd && (field.offset < offset || fieldEnd > end);
   }
 };
 
@@ -43,6 +42,7 @@ struct SplitCandidate {
   std::vector<Field> accesses;
   std::vector<Field> fields;      // by offset
   std::vector<ByteRange> joined;  // fields that are also read or written together
+  /// Bytes that are copied, set to 0 or accessed together, whatever fields they belong to.
   std::vector<ByteRange> ranges;
 };
 
@@ -118,9 +118,8 @@ void noteAccess(SplitState& state, Id<LirNode> address, LirValueType type) {
 bool isNumber(LirValueType type) { return !isFloat(type) && type != LirValueType::Pointer; }
 
 void noteJoined(SplitCandidate& slot, const Field& all) {
-  ByteRange range{all.offset, all.offset + sizeOf(all.type)};
-  slot.joined.push_back(range);
-  slot.ranges.push_back(range);
+  slot.joined.push_back(all.bytes());
+  slot.ranges.push_back(all.bytes());
 }
 
 /// Numbers may be read and written together where others see several: small results of calls travel
@@ -128,9 +127,8 @@ void noteJoined(SplitCandidate& slot, const Field& all) {
 void findFields(SplitCandidate& slot) {
   std::ranges::sort(slot.accesses, {}, [](const Field& access) { return sizeOf(access.type); });
   for (const Field& access : slot.accesses) {
-    ByteRange range{access.offset, access.offset + sizeOf(access.type)};
-    auto next = std::ranges::lower_bound(slot.fields, range.offset, {}, &Field::offset);
-    bool isFree = next == slot.fields.end() || next->offset >= range.end;
+    auto next = std::ranges::lower_bound(slot.fields, access.offset, {}, &Field::offset);
+    bool isFree = next == slot.fields.end() || next->offset >= access.bytes().end;
     if (isFree) {
       slot.fields.insert(next, access);
     } else if (isNumber(access.type)) {
@@ -239,23 +237,20 @@ bool refineFields(SplitCandidate& slot, const std::vector<Field>& others, int64_
   bool changed = false;
   for (Field field : others) {
     field.offset += distance;
-    ByteRange range{field.offset, field.offset + sizeOf(field.type)};
+    ByteRange range = field.bytes();
     auto wider = std::ranges::find_if(slot.fields, [&](const Field& known) {
-      return isNumber(known.type) && known != field && known.offset <= range.offset &&
-             known.offset + sizeOf(known.type) >= range.end;
+      return isNumber(known.type) && known != field && known.bytes().covers(range);
     });
     if (wider != slot.fields.end()) {
       noteJoined(slot, *wider);
       slot.fields.erase(wider);
       changed = true;
     }
-    auto isNear = [&range](const Field& known) {
-      return known.offset < range.end && range.offset < known.offset + sizeOf(known.type);
-    };
-    bool isInJoined = std::ranges::any_of(slot.joined, [&range](const ByteRange& joined) {
-      return joined.offset <= range.offset && range.end <= joined.end;
-    });
-    if (!isInJoined || std::ranges::any_of(slot.fields, isNear)) continue;
+    bool isInJoined = std::ranges::any_of(
+        slot.joined, [&range](const ByteRange& joined) { return joined.covers(range); });
+    bool isTaken = std::ranges::any_of(
+        slot.fields, [&range](const Field& known) { return known.bytes().meets(range); });
+    if (!isInJoined || isTaken) continue;
     insertField(slot.fields, field);
     changed = true;
   }
@@ -304,7 +299,7 @@ void coverGap(const SplitCandidate& slot, std::vector<Field>& fields, int64_t of
       int64_t size = sizeOf(type);
       return offset % size == 0 && offset + size <= end &&
              std::none_of(slot.ranges.begin(), slot.ranges.end(), [&](const ByteRange& range) {
-               return range.cuts({offset, type});
+               return range.cuts({offset, offset + size});
              });
     };
     LirValueType type = LirValueType::Int8;
@@ -321,6 +316,17 @@ void coverGap(const SplitCandidate& slot, std::vector<Field>& fields, int64_t of
 bool areWords(const std::vector<Field>& fields) {
   return std::all_of(fields.begin(), fields.end(),
                      [](const Field& field) { return sizeOf(field.type) == 8; });
+}
+
+/// Whether the fields in the range can be put together to one number.
+bool canJoin(const std::vector<Field>& fields, const ByteRange& range) {
+  size_t joined = 0;
+  for (const Field& field : fields) {
+    if (!range.covers(field.bytes())) continue;
+    if (field.type == LirValueType::Pointer) return false;
+    joined++;
+  }
+  return joined <= maximumJoinedFields;
 }
 
 /// Completes the fields so that they cover the slot.
@@ -341,17 +347,9 @@ void completeFields(SplitCandidate& slot) {
   if (!slot.isCopied && slot.joined.empty() && slot.fields.size() <= 1) slot.canSplit = false;
   if (fields.size() > maximumFields) slot.canSplit = false;
   for (const ByteRange& range : slot.ranges) {
-    for (const Field& field : fields) slot.canSplit &= !range.cuts(field);
+    for (const Field& field : fields) slot.canSplit &= !range.cuts(field.bytes());
   }
-  for (const ByteRange& range : slot.joined) {
-    auto isInside = [&range](const Field& field) {
-      return field.offset >= range.offset && field.offset < range.end;
-    };
-    slot.canSplit &= size_t(std::ranges::count_if(fields, isInside)) <= maximumJoinedFields &&
-                     std::ranges::none_of(fields, [&](const Field& field) {
-                       return isInside(field) && field.type == LirValueType::Pointer;
-                     });
-  }
+  for (const ByteRange& range : slot.joined) slot.canSplit &= canJoin(fields, range);
   slot.fields = std::move(fields);
 }
 

@@ -113,23 +113,6 @@ bool leadsToNextRow(const TableLoop& loop, const TableRead& read) {
   return false;
 }
 
-/// The list in whose elements the address lies; none when that is not known.
-Id<LirNode> listAround(const LirOptimizer& optimizer, Id<LirNode> address, int depth = 0) {
-  constexpr int maximumDepth = 3;
-  address = addressRoot(optimizer, address);
-  const LirNode& node = nodeAt(optimizer, address);
-  if (node.kind != LirOpKind::Phi) return headerOwner(optimizer, address, ListObject::data);
-  if (depth == maximumDepth) return {};
-  Id<LirNode> found;
-  for (Id<LirNode> value : lirOperands(optimizer.module, node)) {
-    if (value == address) continue;
-    Id<LirNode> list = listAround(optimizer, value, depth + 1);
-    if (!list || (found && found != list)) return {};
-    found = list;
-  }
-  return found;
-}
-
 /// Whether nothing in the loop changes the rows, given that `written` are none of them.
 bool rowsStay(TableLoop& loop) {
   LirOptimizer& optimizer = loop.optimizer;
@@ -411,16 +394,6 @@ void splitLoops(LirOptimizer& optimizer, TableLoop& loop, std::optional<TableLoo
 }
 
 }  // namespace
-
-Id<LirNode> writtenObject(const LirOptimizer& optimizer, Id<LirNode> writer) {
-  const LirNode& node = nodeAt(optimizer, writer);
-  if (optimizer.known.loopChunk) return {};
-  if (changesOnlyList(optimizer, writer)) return lirOperand(optimizer.module, node, 0);
-  if (node.kind != LirOpKind::Store) return {};
-  if (!isMarked(node)) return listAround(optimizer, node.b);
-  SplitAddress address = splitAddress(optimizer, node.b);
-  return address.offset == ListObject::count ? address.base : Id<LirNode>{};
-}
 
 bool flattenStateTables(LirOptimizer& optimizer) {
   if (!optimizer.known.flattenRows || !optimizer.known.memoryFree) return false;

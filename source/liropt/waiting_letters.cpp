@@ -3,6 +3,7 @@
 
 #include "lir/runtime_layout.h"
 #include "liropt/appending_loops.h"
+#include "liropt/block_writer.h"
 
 // Letters that a loop adds to a text wait in a buffer.
 //
@@ -67,29 +68,21 @@ struct LetterSearch {
 
 // --- What happens to texts ---
 
-Id<LirNode> argumentAt(const LirOptimizer& optimizer, Id<LirNode> call, int64_t index) {
-  return lirOperand(optimizer.module, nodeAt(optimizer, call), index);
-}
-
-bool calls(const LirOptimizer& optimizer, Id<LirNode> node, Id<LirFunction> function) {
-  return function && calleeFunction(optimizer, node) == function;
-}
-
 bool makesNumberText(const LirOptimizer& optimizer, Id<LirNode> node) {
-  return calls(optimizer, node, optimizer.known.stringFromInt) ||
-         calls(optimizer, node, optimizer.known.stringFromUint);
+  return isCallOf(optimizer, node, optimizer.known.stringFromInt) ||
+         isCallOf(optimizer, node, optimizer.known.stringFromUint);
 }
 
 /// Finds the calls around one that puts the text of a number in front. Constants may stand between.
 bool findNumber(const LirOptimizer& optimizer, std::span<const Id<LirNode>> nodes, size_t at,
                 AddedLetter& letter) {
-  Id<LirNode> text = argumentAt(optimizer, nodes[at], 2);
+  Id<LirNode> text = argumentOf(optimizer, nodes[at], 2);
   auto isOther = [&](Id<LirNode> id) { return !isIntConstant(optimizer, id); };
   auto before = std::find_if(nodes.rend() - std::ptrdiff_t(at), nodes.rend(), isOther);
   auto behind = std::find_if(nodes.begin() + std::ptrdiff_t(at) + 1, nodes.end(), isOther);
   bool fits = before != nodes.rend() && *before == text && makesNumberText(optimizer, text) &&
-              behind != nodes.end() && calls(optimizer, *behind, optimizer.known.release) &&
-              argumentAt(optimizer, *behind, 0) == text;
+              behind != nodes.end() && isCallOf(optimizer, *behind, optimizer.known.release) &&
+              argumentOf(optimizer, *behind, 0) == text;
   if (!fits) return false;
   letter.number = text;
   letter.release = *behind;
@@ -105,15 +98,15 @@ AddedLetter letterAt(const LirOptimizer& optimizer, int block, size_t at) {
     return {};
   }
   AddedLetter letter{.call = {block, call}};
-  if (known.stringPutBehind && (calls(optimizer, call, known.stringAppendChar) ||
-                                appendedLetter(optimizer, call) >= 0)) {
+  if (known.stringPutBehind &&
+      (isCallOf(optimizer, call, known.stringAppendChar) || appendedLetter(optimizer, call) >= 0)) {
     return letter;
   }
   letter.isFront = true;
-  bool isCharacter = calls(optimizer, call, known.stringInsertChar);
-  bool isText = calls(optimizer, call, known.stringInsert);
+  bool isCharacter = isCallOf(optimizer, call, known.stringInsertChar);
+  bool isText = isCallOf(optimizer, call, known.stringInsert);
   bool fits = known.stringPutInFront && (isCharacter || isText) &&
-              isConstant(optimizer, argumentAt(optimizer, call, 1), 0) &&
+              isConstant(optimizer, argumentOf(optimizer, call, 1), 0) &&
               (isCharacter || findNumber(optimizer, nodes, at, letter));
   return fits ? letter : AddedLetter{};
 }
@@ -141,43 +134,56 @@ bool keepsPrivate(const LirOptimizer& optimizer, Id<LirNode> id, Id<LirNode> slo
          (callee && optimizer.module.functions[callee].text.empty());
 }
 
-/// By variable: the texts to which loops add letters. Those in front come first, the others are
-/// other uses then.
-Map<Id<LirNode>, TextUses> findTexts(const LetterSearch& search) {
+/// By variable.
+using TextMap = Map<Id<LirNode>, TextUses>;
+
+/// The texts to which loops add letters. Those in front come first, the others are other uses then.
+TextMap findLetters(const LetterSearch& search) {
   LirOptimizer& optimizer = search.optimizer;
-  int blocks = optimizer.graph.size();
-  Map<Id<LirNode>, TextUses> texts;
-  for (int block = 0; block < blocks; block++) {
+  TextMap texts;
+  for (int block = 0; block < optimizer.graph.size(); block++) {
     if (search.innermost(block) < 0) continue;
     for (size_t at = 0; at < nodesAt(optimizer, block).size(); at++) {
       AddedLetter letter = letterAt(optimizer, block, at);
       if (!letter.call.node) continue;
-      Id<LirNode> variable = argumentAt(optimizer, letter.call.node, 0);
+      Id<LirNode> variable = argumentOf(optimizer, letter.call.node, 0);
       if (nodeAt(optimizer, variable).kind == LirOpKind::StackSlot) {
         texts[variable].letters.push_back(letter);
       }
     }
   }
-  if (texts.empty()) return texts;
-  Set<Id<LirNode>> known;  // nodes that are no other uses
+  auto isBehind = [](const AddedLetter& letter) { return !letter.isFront; };
   for (auto& [variable, text] : texts) {
-    auto isFront = [](const AddedLetter& letter) { return letter.isFront; };
-    if (std::ranges::any_of(text.letters, isFront)) {
-      std::erase_if(text.letters, [](const AddedLetter& letter) { return !letter.isFront; });
-    }
-    for (const AddedLetter& letter : text.letters) known.add(letter.call.node);
+    if (!std::ranges::all_of(text.letters, isBehind)) std::erase_if(text.letters, isBehind);
   }
+  return texts;
+}
+
+/// Returns the loads of the texts that serve nothing else.
+Set<Id<LirNode>> findLengths(LirOptimizer& optimizer, TextMap& texts) {
+  Set<Id<LirNode>> loads;
   SingleUses uses(optimizer);
-  for (int block = 0; block < blocks; block++) {
+  for (int block = 0; block < optimizer.graph.size(); block++) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       Id<LirNode> variable = measuredVariable(optimizer, uses, id);
       TextUses* text = variable ? texts.find(variable) : nullptr;
       if (text == nullptr) continue;
       text->lengths.push_back({block, id});
-      known.add(nodeAt(optimizer, nodeAt(optimizer, id).a).a);
+      loads.add(nodeAt(optimizer, nodeAt(optimizer, id).a).a);
     }
   }
-  for (int block = 0; block < blocks; block++) {
+  return loads;
+}
+
+TextMap findTexts(const LetterSearch& search) {
+  LirOptimizer& optimizer = search.optimizer;
+  TextMap texts = findLetters(search);
+  if (texts.empty()) return texts;
+  Set<Id<LirNode>> known = findLengths(optimizer, texts);  // nodes that are no other uses
+  for (const auto& [variable, text] : texts) {
+    for (const AddedLetter& letter : text.letters) known.add(letter.call.node);
+  }
+  for (int block = 0; block < optimizer.graph.size(); block++) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
         TextUses* text = texts.find(value);
@@ -233,10 +239,8 @@ bool usesSeldom(const LetterSearch& search, const Gathering& found) {
   });
 }
 
-/// A loop that reads a text by index, appends letters of it and now and then uses what it has.
-/// Other loops are quiet in between: see `separateQuietRounds`.
-Gathering gatherAtEnd(const LetterSearch& search, const TextUses& text) {
-  const LirOptimizer& optimizer = search.optimizer;
+/// What the loops that append to the text do with it, but for those with others inside that use it.
+std::vector<Gathering> gatherByLoop(const LetterSearch& search, const TextUses& text) {
   Map<int, Gathering> loops;
   Set<int> outer;  // loops with others inside that use the text
   auto leaveOuter = [&](int loop) {
@@ -257,14 +261,24 @@ Gathering gatherAtEnd(const LetterSearch& search, const TextUses& text) {
     if (found == nullptr || found->uses.size() > maximumUses) continue;
     if (found->uses.empty() || found->uses.back().block != use.block) found->uses.push_back(use);
   }
+  std::vector<Gathering> innermost;
+  for (auto& [loop, found] : loops) {
+    if (!outer.contains(loop)) innermost.push_back(std::move(found));
+  }
+  return innermost;
+}
+
+/// A loop that reads a text by index, appends letters of it and now and then uses what it has.
+/// Other loops are quiet in between: see `separateQuietRounds`.
+Gathering gatherAtEnd(const LetterSearch& search, const TextUses& text) {
+  const LirOptimizer& optimizer = search.optimizer;
   auto readsText = [&](int block) {
     return std::ranges::any_of(nodesAt(optimizer, block),
                                [&](Id<LirNode> id) { return isTextRead(optimizer, id); });
   };
-  for (auto& [loop, found] : loops) {
-    if (found.uses.empty() || found.uses.size() > maximumUses || outer.contains(loop) ||
-        search.entryOf(loop) < 0 ||
-        std::ranges::none_of(search.loops[size_t(loop)].blocks, readsText) ||
+  for (Gathering& found : gatherByLoop(search, text)) {
+    if (found.uses.empty() || found.uses.size() > maximumUses || search.entryOf(found.loop) < 0 ||
+        std::ranges::none_of(search.loops[size_t(found.loop)].blocks, readsText) ||
         !usesSeldom(search, found)) {
       continue;
     }
@@ -298,38 +312,22 @@ Gathering findGathering(const LetterSearch& search) {
 
 // --- Letters in the buffer ---
 
-struct LetterWriter {
-  LirOptimizer& optimizer;
-  LowIrModule& module;
+struct LetterWriter : BlockWriter {
   const Gathering& found;
   Id<LirNode> buffer{};
   Id<LirNode> place{};  // a slot: where the letters of the buffer begin, or where they end
 
-  Id<LirNode> number(int64_t value) { return lirIntConst(module, Int64, value); }
-  Id<LirNode> add(Id<LirNode> a, Id<LirNode> b) {
-    return lirNewNode(module, LirOpKind::Add, Int64, a, b);
-  }
-  Id<LirNode> inBuffer(Id<LirNode> distance) {
-    return lirNewNode(module, LirOpKind::Offset, Pointer, buffer, distance);
-  }
   Id<LirNode> currentPlace() { return lirLoad(module, Int64, place); }
   Id<LirNode> waitingLetters() {
-    if (!found.isFront) return currentPlace();
-    return lirNewNode(module, LirOpKind::Subtract, Int64, number(bufferSize), currentPlace());
-  }
-  /// Goes on in a new block when the condition holds, otherwise in `otherwise`.
-  void require(Id<LirNode> condition, Id<LirBlock> otherwise) {
-    Id<LirBlock> next = lirNewBlock(module);
-    lirCondBranch(module, condition, next, otherwise);
-    module.currentBlock = next;
+    return found.isFront ? subtract(number(bufferSize), currentPlace()) : currentPlace();
   }
   void beginBuffer() { lirStore(module, Int64, number(found.isFront ? bufferSize : 0), place); }
   /// Gives the text what waits.
   void emptyBuffer() {
     const KnownFunctions& known = optimizer.known;
-    lirCallFunction(
-        module, found.isFront ? known.stringPutInFront : known.stringPutBehind,
-        {found.variable, found.isFront ? inBuffer(currentPlace()) : buffer, waitingLetters()});
+    lirCallFunction(module, found.isFront ? known.stringPutInFront : known.stringPutBehind,
+                    {found.variable, found.isFront ? behind(buffer, currentPlace()) : buffer,
+                     waitingLetters()});
   }
   /// Calls `write` to append nodes in front of one of the function.
   template <typename Write>
@@ -339,7 +337,7 @@ struct LetterWriter {
     auto at = std::ranges::find(nodes, next.node);
     std::vector<Id<LirNode>> rest(at, nodes.end());
     nodes.erase(at, nodes.end());
-    module.currentBlock = block;
+    begin(block);
     write();
     std::vector<Id<LirNode>>& written = nodesOf(optimizer, block);
     written.insert(written.end(), rest.begin(), rest.end());
@@ -351,10 +349,7 @@ void writeEntry(LetterWriter& writer, const LetterSearch& search) {
   int loop = writer.found.loop;
   Id<LirBlock> header = optimizer.graph.blocks[size_t(search.headerOf(loop))];
   Id<LirBlock> before = optimizer.graph.blocks[size_t(search.entryOf(loop))];
-  Id<LirBlock> entry = lirNewBlock(writer.module);
-  replaceTarget(optimizer, blockTerminator(optimizer, before), header, entry);
-  replacePhiBlocks(optimizer, header, before, entry);
-  writer.module.currentBlock = entry;
+  writer.beginBetween(before, header);
   writer.beginBuffer();
   lirBranch(writer.module, header);
 }
@@ -365,16 +360,12 @@ void writeExits(LetterWriter& writer, const LetterSearch& search) {
   int loop = writer.found.loop;
   for (int position : search.loops[size_t(loop)].blocks) {
     Id<LirBlock> block = optimizer.graph.blocks[size_t(position)];
-    Id<LirNode> last = blockTerminator(optimizer, block);
     Set<int> left;
     for (int next : optimizer.graph.successors[size_t(position)]) {
       Id<LirBlock> target = optimizer.graph.blocks[size_t(next)];
       bool isExit = !search.nest.isInLoop(next, loop) && !isPlainFailure(optimizer, target);
       if (!isExit || !left.add(next)) continue;
-      Id<LirBlock> exit = lirNewBlock(writer.module);
-      replaceTarget(optimizer, last, target, exit);
-      replacePhiBlocks(optimizer, target, block, exit);
-      writer.module.currentBlock = exit;
+      writer.beginBetween(block, target);
       writer.emptyBuffer();
       lirBranch(writer.module, target);
     }
@@ -388,31 +379,23 @@ void writeLength(LetterWriter& writer, const PlacedNode& length) {
     Id<LirNode> load = copyNode(optimizer, length.node);
     nodesOf(optimizer, writer.module.currentBlock).push_back(load);
     Id<LirNode> waiting = writer.waitingLetters();
-    LirNode sum{};
-    sum.kind = LirOpKind::Add;
-    sum.type = Int64;
-    sum.a = load;
-    sum.b = waiting;
-    nodeAt(optimizer, length.node) = sum;
+    nodeAt(optimizer, length.node) = {
+        .kind = LirOpKind::Add, .type = Int64, .a = load, .b = waiting};
   });
 }
 
 /// The letter as a number. Goes on in `slow` when it takes more than one byte.
 Id<LirNode> writeCode(LetterWriter& writer, const AddedLetter& letter, Id<LirBlock> slow) {
   LirOptimizer& optimizer = writer.optimizer;
-  LowIrModule& module = writer.module;
-  auto requireBelow = [&](Id<LirNode> value, Id<LirNode> limit) {
-    writer.require(lirIntCompare(module, LirCompareCode::UnsignedLess, value, limit), slow);
-  };
   if (letter.number) {
-    Id<LirNode> digit = argumentAt(optimizer, letter.number, 0);
-    requireBelow(digit, writer.number(10));
+    Id<LirNode> digit = argumentOf(optimizer, letter.number, 0);
+    writer.require(writer.compare(LirCompareCode::UnsignedLess, digit, writer.number(10)), slow);
     return writer.add(digit, writer.number('0'));
   }
   Id<LirNode> call = letter.call.node;
   if (int code = appendedLetter(optimizer, call); code >= 0) return writer.number(code);
-  Id<LirNode> character = argumentAt(optimizer, call, letter.isFront ? 2 : 1);
-  requireBelow(character, lirIntConst(module, Int32, 0x80));
+  Id<LirNode> character = argumentOf(optimizer, call, letter.isFront ? 2 : 1);
+  writer.requireAscii(character, slow);
   return character;
 }
 
@@ -427,20 +410,19 @@ void writeLetter(LetterWriter& writer, const AddedLetter& letter) {
   std::erase_if(nodesOf(optimizer, block),
                 [&](Id<LirNode> id) { return std::ranges::find(old, id) != old.end(); });
   module.functions[optimizer.function].blocks.push_back(rest);
-  Id<LirBlock> slow = lirNewBlock(module);
+  Id<LirBlock> slow = writer.block();
 
-  module.currentBlock = block;
+  writer.begin(block);
   Id<LirNode> code = writeCode(writer, letter, slow);
   Id<LirNode> place = writer.currentPlace();
   Id<LirNode> full = writer.number(letter.isFront ? 0 : bufferSize);
-  writer.require(lirIntCompare(module, LirCompareCode::NotEqual, place, full), slow);
+  writer.require(writer.compare(LirCompareCode::NotEqual, place, full), slow);
   Id<LirNode> next = writer.add(place, writer.number(letter.isFront ? -1 : 1));
-  lirStore(module, Int8, lirNewNode(module, LirOpKind::Truncate, Int8, code),
-           writer.inBuffer(letter.isFront ? next : place));
+  writer.storeAscii(code, writer.behind(writer.buffer, letter.isFront ? next : place));
   lirStore(module, Int64, next, writer.place);
   lirBranch(module, rest);
 
-  module.currentBlock = slow;
+  writer.begin(slow);
   writer.emptyBuffer();
   writer.beginBuffer();
   for (Id<LirNode> id : old) {
@@ -465,9 +447,9 @@ bool gatherLetters(LirOptimizer& optimizer) {
   LowIrModule& module = optimizer.module;
   Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
   Id<LirBlock> currentBlock = module.currentBlock;
-  LetterWriter writer{optimizer, module, found};
+  LetterWriter writer{{optimizer, module}, found};
   writer.buffer = lirNewStackSlot(module, bufferSize, 8);
-  writer.place = lirNewStackSlot(module, 8, 8);
+  writer.place = writer.slot();
   writeEntry(writer, search);
   writeExits(writer, search);
   for (const PlacedNode& length : found.lengths) writeLength(writer, length);
