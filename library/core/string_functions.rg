@@ -403,8 +403,8 @@ extend Runtime:
         elif count < available:
             self.replace_text(place, self.counted_part(text, 0, size, count))
 
-    # Puts what `rt_string_slice` would give into the place. The caller's own text changes where it is, unless
-    # it has much more memory than it needs then.
+    # Puts what `rt_string_slice` would give into the place. A short ASCII text that is the caller's own always
+    # changes where it is, others when they may.
     rt_string_keep_part(place=int, start=int, end=int):
         text = Memory.load_i64(place)
         size = Memory.load_i64(text + TextObject.size)

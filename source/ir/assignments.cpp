@@ -196,6 +196,58 @@ bool growsUnseen(const LoweringState& state, Id<SyntaxNode> target,
          });
 }
 
+/// What waits to be appended to a text while other parts are still to be evaluated.
+struct AppendedPart {
+  Id<IrLocal> local;
+  BuiltinOperation operation = BuiltinOperation::StringAppend;
+  bool isOwned = false;
+};
+
+AppendedPart lowerAppendedPart(LoweringState& state, Id<SyntaxNode> value,
+                               SourceLocation location) {
+  const SyntaxNode& syntax = syntaxOf(state, value);
+  if (isTextConstant(syntax)) return {emitStringConstant(state, syntax.text, location)};
+  if (isChosenCharacter(state, value)) {
+    return {lowerCharacter(state, value, charType), BuiltinOperation::StringAppendInt};
+  }
+  Id<SyntaxNode> node = shownValue(state, value);
+  if (!isAppendedAtOnce(state, node)) {
+    return {lowerAsText(state, node), BuiltinOperation::StringAppend, true};
+  }
+  Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
+  return {number, BuiltinOperation::StringAppendInt};
+}
+
+void appendParts(LoweringState& state, Id<IrPlace> place, std::span<const Id<SyntaxNode>> values,
+                 SourceLocation location) {
+  std::vector<AppendedPart> parts;
+  int32_t pins = pinMark(state);
+  for (Id<SyntaxNode> value : values) {
+    parts.push_back(lowerAppendedPart(state, value, location));
+    if (parts.back().isOwned) pinTemporary(state, temporary(parts.back().local));
+  }
+  unpinTemporariesTo(state, pins);
+  Id<IrLocal> address = placeAddress(state, place, location);
+  for (const AppendedPart& part : parts) {
+    emitOperation(state, part.operation, {}, {address, part.local}, location);
+  }
+  for (const AppendedPart& part : parts) {
+    if (part.isOwned) emitReleaseIfRefCounted(state, part.local, location);
+  }
+}
+
+/// Appends a single text, or the character or number that it shows.
+void appendText(LoweringState& state, Id<IrPlace> place, Id<SyntaxNode> text,
+                SourceLocation location) {
+  Id<SyntaxNode> value = shownValue(state, text);
+  auto operation =
+      value == text ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
+  IrValue added = lowerExpressionValue(state, value);
+  emitOperation(state, operation, {}, {placeAddress(state, place, location), added.local},
+                location);
+  releaseIfTemporary(state, added, location);
+}
+
 /// The place of a text that the statement reads, at `read`, before it evaluates anything else.
 Id<IrPlace> readPlace(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> read) {
   Id<IrPlace> place = placeOf(state, target);
@@ -260,7 +312,7 @@ bool addsToText(const LoweringState& state, Id<SyntaxNode> target,
 bool isSliceOf(const LoweringState& state, Id<SyntaxNode> place, Id<SyntaxNode> value) {
   return syntaxOf(state, value).kind == NodeKind::CallExpr &&
          infoOf(state, value).builtin == Builtin::StringSlice &&
-         isSamePlace(state, place, syntaxOf(state, syntaxOf(state, value).childA).childA);
+         isSamePlace(state, place, receiverNodeOf(state, value));
 }
 
 /// Whether the assignment leaves a part of the text in its place: `text = text.slice(1, 5)`. The
@@ -274,8 +326,7 @@ bool keepsPart(const LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode>
 void lowerKeptPart(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> slice) {
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
-  Id<IrPlace> place =
-      readPlace(state, target, syntaxOf(state, syntaxOf(state, slice).childA).childA);
+  Id<IrPlace> place = readPlace(state, target, receiverNodeOf(state, slice));
   std::vector<Id<IrLocal>> operands{{}};
   for (Id<SyntaxNode> position : argumentValueNodes(state, slice)) {
     operands.push_back(lowerExpressionAsOwned(state, position, intType));
@@ -312,8 +363,7 @@ void lowerReplacedPart(LoweringState& state, Id<SyntaxNode> target,
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
   int32_t pins = pinMark(state);
-  Id<IrPlace> place =
-      readPlace(state, target, syntaxOf(state, syntaxOf(state, parts.front()).childA).childA);
+  Id<IrPlace> place = readPlace(state, target, receiverNodeOf(state, parts.front()));
   Id<IrLocal> start =
       lowerExpressionAsOwned(state, argumentValueNodes(state, parts.front())[1], intType);
   IrValue added = parts.size() == 2
@@ -327,6 +377,25 @@ void lowerReplacedPart(LoweringState& state, Id<SyntaxNode> target,
                 {placeAddress(state, place, location), start, end, added.local}, location);
   releaseIfTemporary(state, added, location);
   releaseTemporariesTo(state, mark, location);
+}
+
+/// An assignment whose new text is made of the old one changes that. False, and nothing is emitted,
+/// for other assignments.
+bool lowerTextChange(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> value) {
+  if (kindOf(state, infoOf(state, target).type) != TypeKind::String) return false;
+  std::vector<Id<SyntaxNode>> parts = partsOfText(state, value);
+  if (keepsPart(state, target, value)) {
+    lowerKeptPart(state, target, value);
+  } else if (replacesPart(state, target, parts)) {
+    lowerReplacedPart(state, target, parts);
+  } else if (!addsToText(state, target, parts)) {
+    return false;
+  } else if (isSamePlace(state, target, parts.front())) {
+    lowerStringAppend(state, target, std::span(parts).subspan(1), parts.front());
+  } else {
+    lowerStringPrepend(state, target, std::span(parts).first(parts.size() - 1));
+  }
+  return true;
 }
 
 Id<IrLocal> lowerAugmentedValue(LoweringState& state, Id<SyntaxNode> statement, Id<IrLocal> current,
@@ -388,21 +457,6 @@ void assignElements(LoweringState& state, Id<SyntaxNode> tuple,
 
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
                        std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read) {
-  SourceLocation location = syntaxOf(state, target).location;
-  int32_t mark = statementMark(state);
-  Id<IrPlace> place = read ? readPlace(state, target, read) : placeOf(state, target);
-  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
-      !isChosenCharacter(state, values[0])) {
-    Id<SyntaxNode> value = shownValue(state, values[0]);
-    auto operation =
-        value == values[0] ? BuiltinOperation::StringAppend : BuiltinOperation::StringAppendInt;
-    IrValue added = lowerExpressionValue(state, value);
-    emitOperation(state, operation, {}, {placeAddress(state, place, location), added.local},
-                  location);
-    releaseIfTemporary(state, added, location);
-    releaseTemporariesTo(state, mark, location);
-    return;
-  }
   // A function that makes a text can append it when nothing else is evaluated in between.
   auto call = std::ranges::find_if(values, [&](Id<SyntaxNode> value) {
     return infoOf(state, value).resolution == NodeResolution::FunctionCall;
@@ -412,36 +466,14 @@ void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
     lowerStringAppend(state, target, values.first(first));
     return lowerStringAppend(state, target, values.subspan(first));
   }
-  struct Part {
-    Id<IrLocal> local;
-    BuiltinOperation operation = BuiltinOperation::StringAppend;
-    bool isOwned = false;
-  };
-  std::vector<Part> parts;
-  int32_t pins = pinMark(state);
-  for (Id<SyntaxNode> value : values) {
-    const SyntaxNode& syntax = syntaxOf(state, value);
-    Id<SyntaxNode> node = shownValue(state, value);
-    if (isTextConstant(syntax)) {
-      parts.push_back({emitStringConstant(state, syntax.text, location)});
-    } else if (isChosenCharacter(state, value)) {
-      parts.push_back({lowerCharacter(state, value, charType), BuiltinOperation::StringAppendInt});
-    } else if (isAppendedAtOnce(state, node)) {
-      Id<IrLocal> number = emitCopy(state, lowerExpressionValue(state, node).local, location);
-      parts.push_back({number, BuiltinOperation::StringAppendInt});
-    } else {
-      Id<IrLocal> text = lowerAsText(state, node);
-      pinTemporary(state, temporary(text));
-      parts.push_back({text, BuiltinOperation::StringAppend, true});
-    }
-  }
-  unpinTemporariesTo(state, pins);
-  Id<IrLocal> address = placeAddress(state, place, location);
-  for (const Part& part : parts) {
-    emitOperation(state, part.operation, {}, {address, part.local}, location);
-  }
-  for (const Part& part : parts) {
-    if (part.isOwned) emitReleaseIfRefCounted(state, part.local, location);
+  SourceLocation location = syntaxOf(state, target).location;
+  int32_t mark = statementMark(state);
+  Id<IrPlace> place = read ? readPlace(state, target, read) : placeOf(state, target);
+  if (values.size() == 1 && kindOf(state, infoOf(state, values[0]).type) == TypeKind::String &&
+      !isChosenCharacter(state, values[0])) {
+    appendText(state, place, values[0], location);
+  } else {
+    appendParts(state, place, values, location);
   }
   releaseTemporariesTo(state, mark, location);
 }
@@ -452,19 +484,7 @@ void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   const SyntaxNode& targetSyntax = syntaxOf(state, target);
   const NodeInfo& info = infoOf(state, statement);
   SourceLocation location = syntax.location;
-  if (!info.local && syntax.childB &&
-      kindOf(state, infoOf(state, target).type) == TypeKind::String) {
-    std::vector<Id<SyntaxNode>> parts = partsOfText(state, syntax.childB);
-    if (keepsPart(state, target, syntax.childB)) {
-      return lowerKeptPart(state, target, syntax.childB);
-    }
-    if (replacesPart(state, target, parts)) return lowerReplacedPart(state, target, parts);
-    if (addsToText(state, target, parts)) {
-      return isSamePlace(state, target, parts[0])
-                 ? lowerStringAppend(state, target, std::span(parts).subspan(1), parts[0])
-                 : lowerStringPrepend(state, target, std::span(parts).first(parts.size() - 1));
-    }
-  }
+  if (!info.local && syntax.childB && lowerTextChange(state, target, syntax.childB)) return;
   if (targetSyntax.kind == NodeKind::NameExpr) {
     Id<Local> variable = info.local ? info.local : infoOf(state, target).local;
     if (!variable) {  // the discard name
@@ -530,9 +550,7 @@ void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement) {
   Id<Function> method = infoOf(state, statement).function;
   bool needsCopy = method && (state.context.functions[method].mayChangeReceiver() ||
                               !isSideEffectFree(state, syntax.childB));
-  if (!needsCopy && syntaxOf(state, target).kind == NodeKind::NameExpr &&
-      targetInfo.resolution == NodeResolution::Local && !isBoxedVariable(state, targetInfo.local) &&
-      !state.addressOfLocal.contains(targetInfo.local) && !isRefCountedType(state.context, type)) {
+  if (!needsCopy && isOwnVariable(state, target) && !isRefCountedType(state.context, type)) {
     Id<IrLocal> variable = variableLocal(state, targetInfo.local);
     emitAssign(state, variable, lowerAugmentedValue(state, statement, variable, type), location);
     releaseTemporariesTo(state, mark, location);

@@ -9,9 +9,9 @@ namespace rung {
 void lowerStringAppend(LoweringState& state, Id<SyntaxNode> target,
                        std::span<const Id<SyntaxNode>> values, Id<SyntaxNode> read = {});
 void lowerAssignment(LoweringState& state, Id<SyntaxNode> statement);
-/// target += value, and the other operators.
 /// a, b = value
 void lowerMultipleAssignment(LoweringState& state, Id<SyntaxNode> statement);
+/// target += value, and the other operators.
 void lowerAugmentedAssignment(LoweringState& state, Id<SyntaxNode> statement);
 
 }  // namespace rung

@@ -73,10 +73,6 @@ constexpr auto methodRows = [] {
   });
 }();
 
-Id<SyntaxNode> receiverNodeOf(const LoweringState& state, Id<SyntaxNode> call) {
-  return syntaxOf(state, syntaxOf(state, call).childA).childA;
-}
-
 /// The operand of a comparison that is "text.slice(...)"; none when neither is.
 Id<SyntaxNode> sliceIn(const LoweringState& state, const SyntaxNode& comparison) {
   for (Id<SyntaxNode> node : {comparison.childA, comparison.childB}) {

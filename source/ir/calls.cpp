@@ -14,10 +14,6 @@
 namespace rung {
 namespace {
 
-Id<SyntaxNode> receiverOfCall(const LoweringState& state, Id<SyntaxNode> call) {
-  return syntaxOf(state, syntaxOf(state, call).childA).childA;
-}
-
 /// A function that changes its receiver may end what an argument still needs, when both are the
 /// same variable or one is a part of the other.
 void separateFromReceiver(LoweringState& state, Id<IrPlace> receiver,
@@ -40,7 +36,7 @@ IrValue lowerFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
   bool isValueRecord = state.context.declarations[info.declaration].kind == DeclarationKind::Record;
-  Id<SyntaxNode> receiverNode = receiverOfCall(state, call);
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
   CallMarks marks = callMarks(state);
   IrArgument receiver;
   if (hasNodeFact(info, NodeFact::StaticCall)) {
@@ -64,7 +60,7 @@ IrValue lowerInterfaceCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
   const Function& function = state.context.functions[info.function];
-  Id<SyntaxNode> receiverNode = receiverOfCall(state, call);
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
   Id<Type> type = infoOf(state, receiverNode).type;
   int32_t pins = pinMark(state);
   IrValue receiver = lowerExpressionValue(state, receiverNode);
@@ -403,6 +399,10 @@ IrValue emitFunctionCall(LoweringState& state, Id<Function> id, const IrArgument
   releaseIfTemporary(state, receiver.value, location);
   releaseTemporariesTo(state, marks.temporaries, location);
   return finishCall(state, result, function.maySuspend, location);
+}
+
+Id<SyntaxNode> receiverNodeOf(const LoweringState& state, Id<SyntaxNode> call) {
+  return syntaxOf(state, syntaxOf(state, call).childA).childA;
 }
 
 std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<SyntaxNode> call) {

@@ -38,6 +38,8 @@ IrValue emitFunctionCall(LoweringState& state, Id<Function> function, const IrAr
                          const std::vector<IrArgument>& arguments, CallMarks marks,
                          SourceLocation location);
 
+/// What the function of a call is called on: the list in `list.push(1)`.
+Id<SyntaxNode> receiverNodeOf(const LoweringState& state, Id<SyntaxNode> call);
 /// The value expressions of a call's arguments as they are written.
 std::vector<Id<SyntaxNode>> argumentValueNodes(const LoweringState& state, Id<SyntaxNode> call);
 /// Prepares for a constructor that may wait, and tells whether it may.

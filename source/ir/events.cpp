@@ -36,7 +36,7 @@ void lowerStartCall(LoweringState& state, Id<SyntaxNode> statement) {
   SourceLocation location = syntaxOf(state, statement).location;
   Id<SyntaxNode> call = syntaxOf(state, statement).childA;
   const NodeInfo& info = infoOf(state, call);
-  Id<SyntaxNode> receiverNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
   Id<Type> receiverType = infoOf(state, receiverNode).type;
   bool belongsToObject = state.context.startedCalls.contains(call);
   int32_t pins = pinMark(state);
@@ -141,7 +141,7 @@ void lowerOn(LoweringState& state, Id<SyntaxNode> statement) {
   const NestedBody& body = state.context.nestedBodies[id];
   Id<Function> event = body.event;
   Id<SyntaxNode> call = syntaxOf(state, statement).childA;
-  Id<SyntaxNode> objectNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
+  Id<SyntaxNode> objectNode = receiverNodeOf(state, call);
   IrValue object = lowerExpressionValue(state, objectNode);
   detachHandler(state, object.local, event, location);
 

@@ -285,8 +285,7 @@ void lowerStringLoop(LoweringState& state, Id<SyntaxNode> statement) {
 void lowerSplitLoop(LoweringState& state, Id<SyntaxNode> statement) {
   const SyntaxNode& syntax = syntaxOf(state, statement);
   SourceLocation location = syntaxOf(state, syntax.childA).location;
-  Id<IrLocal> text =
-      holdLoopValue(state, syntaxOf(state, syntaxOf(state, syntax.childA).childA).childA);
+  Id<IrLocal> text = holdLoopValue(state, receiverNodeOf(state, syntax.childA));
   Id<IrLocal> separator = holdLoopValue(state, argumentValueNodes(state, syntax.childA).at(0));
   Id<IrLocal> position = emitIntConstant(state, intType, 0, location);
   LoopBlocks blocks = newLoopBlocks(state, syntax.location);
@@ -421,7 +420,7 @@ void lowerWhile(LoweringState& state, Id<SyntaxNode> statement) {
 void lowerFor(LoweringState& state, Id<SyntaxNode> statement) {
   Id<SyntaxNode> source = syntaxOf(state, statement).childA;
   // The value that indexed() and entries() are called on.
-  auto receiver = [&] { return syntaxOf(state, syntaxOf(state, source).childA).childA; };
+  auto receiver = [&] { return receiverNodeOf(state, source); };
   switch (IterationKind(infoOf(state, statement).iteration)) {
     case IterationKind::None: return;
     case IterationKind::Range: return lowerRangeLoop(state, statement);

@@ -55,7 +55,7 @@ IrValue lowerParallelFunctionCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
   bool isValueRecord = state.context.declarations[info.declaration].kind == DeclarationKind::Record;
-  Id<SyntaxNode> receiverNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
   int32_t pins = pinMark(state);
   std::vector<Id<IrLocal>> copies;
   Id<IrLocal> receiver;
@@ -125,7 +125,7 @@ IrValue lowerParallelCall(LoweringState& state, Id<SyntaxNode> node) {
 IrValue lowerParallelObjectCall(LoweringState& state, Id<SyntaxNode> call) {
   const NodeInfo& info = infoOf(state, call);
   SourceLocation location = syntaxOf(state, call).location;
-  Id<SyntaxNode> receiverNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
+  Id<SyntaxNode> receiverNode = receiverNodeOf(state, call);
   int32_t pins = pinMark(state);
   IrValue receiver = lowerExpressionValue(state, receiverNode);
   pinTemporary(state, receiver);

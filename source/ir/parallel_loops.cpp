@@ -151,7 +151,7 @@ LoopSource openPool(LoweringState& state, Id<SyntaxNode> node) {
 LoopSource openParts(LoweringState& state, Id<SyntaxNode> node, Id<SyntaxNode> call) {
   SourceLocation location = syntaxOf(state, node).location;
   int32_t pins = pinMark(state);
-  Id<SyntaxNode> listNode = syntaxOf(state, syntaxOf(state, call).childA).childA;
+  Id<SyntaxNode> listNode = receiverNodeOf(state, call);
   Id<SyntaxNode> argument = argumentValueNodes(state, call).at(0);
   Id<IrLocal> list = ownValue(state, lowerExpressionValue(state, listNode), location);
   pinTemporary(state, temporary(list));
@@ -182,7 +182,7 @@ LoopSource openSource(LoweringState& state, Id<SyntaxNode> node) {
   SourceLocation location = syntaxOf(state, node).location;
   Id<SyntaxNode> source = syntaxOf(state, node).childA;
   if (isIndexed(state, node)) {  // the list in list.indexed()
-    source = syntaxOf(state, syntaxOf(state, source).childA).childA;
+    source = receiverNodeOf(state, source);
   }
   switch (sourceOf(state, node)) {
     case ParallelSource::None: return {};
@@ -310,7 +310,7 @@ void recordTaskCall(LoweringState& state, const PendingWorker& worker, Id<Syntax
     const IrNode& candidate = state.program.nodes[id];
     if (candidate.kind == IrNodeKind::Call && candidate.target == target.index) loop.call = id;
   }
-  Id<SyntaxNode> receiver = syntaxOf(state, syntaxOf(state, call).childA).childA;
+  Id<SyntaxNode> receiver = receiverNodeOf(state, call);
   loop.arguments.push_back(hasNodeFact(info, NodeFact::StaticCall)
                                ? TaskArgument::Private
                                : classifyTaskCapture(state, node, receiver, true));

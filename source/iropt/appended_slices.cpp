@@ -141,22 +141,13 @@ struct SliceWriter {
   }
 };
 
-bool makesSlices(const IrProgram& program, const IrFunction& function) {
-  return std::ranges::any_of(function.blocks, [&](Id<IrBlock> block) {
-    return std::ranges::any_of(program.blocks[block].nodes, [&](Id<IrNode> id) {
-      const IrNode& node = program.nodes[id];
-      return node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::StringSlice;
-    });
-  });
-}
-
 }  // namespace
 
 void appendSlices(ReferenceState& state) {
   IrProgram& program = state.program;
   TextSearch search{state};
   for (Id<IrFunction> function : program.functions.ids()) {
-    if (!makesSlices(program, program.functions[function])) continue;
+    if (!hasOperation(program, function, BuiltinOperation::StringSlice)) continue;
     openFunction(search, function);
     SliceWriter writer{search, function};
     for (Id<IrBlock> block : program.functions[function].blocks) {

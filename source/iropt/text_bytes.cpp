@@ -121,22 +121,13 @@ struct ByteWriter {
   }
 };
 
-bool makesBytes(const IrProgram& program, const IrFunction& function) {
-  return std::ranges::any_of(function.blocks, [&](Id<IrBlock> block) {
-    return std::ranges::any_of(program.blocks[block].nodes, [&](Id<IrNode> id) {
-      const IrNode& node = program.nodes[id];
-      return node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::StringBytes;
-    });
-  });
-}
-
 }  // namespace
 
 void readBytesInPlace(ReferenceState& state) {
   IrProgram& program = state.program;
   TextSearch search{state};
   for (Id<IrFunction> function : program.functions.ids()) {
-    if (!makesBytes(program, program.functions[function])) continue;
+    if (!hasOperation(program, function, BuiltinOperation::StringBytes)) continue;
     openFunction(search, function);
     ByteWriter writer{search, function};
     for (Id<IrBlock> block : program.functions[function].blocks) {

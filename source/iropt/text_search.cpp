@@ -16,6 +16,15 @@ Id<Type> placeType(TextSearch& search) {
   return internType(search.state.context.types, {.kind = TypeKind::Address, .first = stringType});
 }
 
+bool hasOperation(const IrProgram& program, Id<IrFunction> function, BuiltinOperation operation) {
+  return std::ranges::any_of(program.functions[function].blocks, [&](Id<IrBlock> block) {
+    return std::ranges::any_of(program.blocks[block].nodes, [&](Id<IrNode> id) {
+      const IrNode& node = program.nodes[id];
+      return node.kind == IrNodeKind::Builtin && node.builtin == operation;
+    });
+  });
+}
+
 bool isOnlyAppendedTo(const TextSearch& search, Id<IrLocal> address) {
   return std::ranges::all_of(search.usesOf(address), [&](Id<IrNode> use) {
     return search.isAppend(use) && search.operand(use, 0) == address &&

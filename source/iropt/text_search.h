@@ -43,6 +43,7 @@ struct TextSearch {
 };
 
 void openFunction(TextSearch& search, Id<IrFunction> function);
+bool hasOperation(const IrProgram& program, Id<IrFunction> function, BuiltinOperation operation);
 /// Of the address of a text.
 Id<Type> placeType(TextSearch& search);
 /// Whether all that happens to the address is that texts and numbers are appended there.

@@ -4,7 +4,7 @@ their start, look at them, hand them on and begin anew."""
 
 import sys
 
-from writer import Writer, main
+from writer import Writer, main, quoted
 
 
 class LetterWriter(Writer):
@@ -33,15 +33,15 @@ class LetterWriter(Writer):
                 self.line(depth, f"if length({name}) > 200:")
                 self.line(depth + 1, f"{name}.truncate(9)")
         elif form < 10:
-            self.line(depth, f'{name} = {self.pick(chr(34) * 2, chr(34) * 2, "other", "to_text(c)")}')
+            self.line(depth, f'{name} = {self.pick(quoted(""), quoted(""), "other", "to_text(c)")}')
         elif form == 10:
             self.line(depth, "words.push(word)")
             self.line(depth, 'word = ""')
         elif form == 11 and self.chance(0.6):
             self.line(depth, self.pick("if s & 1 == 1:", "if i % 3 == 0:", 'if c > char("m"):'))
-            self.line(depth + 1, f'{name} += {self.pick(chr(34) + "1" + chr(34), f"to_text({self.letter()})")}')
+            self.line(depth + 1, f'{name} += {self.pick(quoted("1"), f"to_text({self.letter()})")}')
             self.line(depth, "else:")
-            self.line(depth + 1, f'{self.pick(name, name, name, "word")} += {self.pick(chr(34) + "0" + chr(34), chr(34) + "é" + chr(34), f"to_text({self.letter()})")}')
+            self.line(depth + 1, f'{self.pick(name, name, name, "word")} += {self.pick(quoted("0"), quoted("é"), f"to_text({self.letter()})")}')
         elif form == 11:
             self.line(depth, f"s = (s * 31 + length({name})) % 1000003")
         elif form == 12:
@@ -59,7 +59,7 @@ class LetterWriter(Writer):
     def function(self, name):
         self.line(1, f"{name}(line=string, s=int) -> string:")
         self.line(2, 'word = ""')
-        self.line(2, f"other = {self.pick(chr(34) * 2, 'line', 'to_text(s)')}")
+        self.line(2, f"other = {self.pick(quoted(''), 'line', 'to_text(s)')}")
         self.line(2, "words = [string]")
         self.line(2, "i = 0")
         self.line(2, self.pick("for c in line:", "for c in line:", "for c in line + to_text(s):"))
@@ -83,7 +83,7 @@ class LetterWriter(Writer):
         if form < 6:
             self.line(depth, self.pick(f"{name} = {self.front()} + {name}", f'{name} = f"{{digits[n % 36]}}{{{name}}}"'))
         elif form == 6:
-            self.line(depth, self.pick(f'{name} += {self.pick(chr(34) + " " + chr(34), name, "other")} + self.pair(n)', f'{name} += f"{{self.pair(n)}}{{{name}}}"',
+            self.line(depth, self.pick(f'{name} += {self.pick(quoted(" "), name, "other")} + self.pair(n)', f'{name} += f"{{self.pair(n)}}{{{name}}}"',
                                        f"{name} += self.pair(n) + self.pair(length({name}))", f"{name}.insert(length({name}) / 2, self.pair(n))"))
             self.line(depth, f"if length({name}) > 400:")
             self.line(depth + 1, f"{name}.truncate(7)")
@@ -95,7 +95,7 @@ class LetterWriter(Writer):
         elif level > 0:
             self.line(depth, self.pick("if rounds % 3 == 0:", "if n % 7 < 3:", f"if length({name}) % 4 == 3:", "for _ in range(n % 4):", "while length(text) < n % 90:"))
             if "while" in self.lines[-1]:  # nothing else, which could make the text shorter
-                self.line(depth + 1, f"text = {self.pick(chr(34) + '0' + chr(34), 'to_text(n % 10)')} + text")
+                self.line(depth + 1, f"text = {self.pick(quoted('0'), 'to_text(n % 10)')} + text")
                 return
             for _ in range(self.random.randrange(1, 3)):
                 self.front_statement(depth + 1, level - 1)
@@ -105,8 +105,8 @@ class LetterWriter(Writer):
     def front_function(self, name):
         self.line(1, f"{name}(n=int, base=int) -> string:")
         self.line(2, 'digits = "0123456789abcdefghijklmnopqrstuvwxyz"')
-        self.line(2, f"text = {self.pick(chr(34) * 2, chr(34) * 2, 'to_text(n)', 'digits')}")
-        self.line(2, f"other = {self.pick(chr(34) * 2, 'digits')}")
+        self.line(2, f"text = {self.pick(quoted(''), quoted(''), 'to_text(n)', 'digits')}")
+        self.line(2, f"other = {self.pick(quoted(''), 'digits')}")
         self.line(2, "rounds = 0")
         self.line(2, self.pick("while n > 0 and rounds < 300:", "while n != 0 and rounds < 90:", "for _ in range(n % 150):"))
         self.line(3, "rounds += 1")

@@ -4,7 +4,7 @@ read a list and a text, and change the list, a field and a text that may be the 
 
 import sys
 
-from writer import Writer, main
+from writer import Writer, main, quoted
 
 
 class RecursionWriter(Writer):
@@ -23,7 +23,7 @@ class RecursionWriter(Writer):
             return f"({self.condition(depth + 1)} {self.pick('and', 'or')} {self.condition(depth + 1)})"
         compare = self.pick("==", "!=", "<", ">=")
         return self.pick(f"{self.pick('a', 'b', 'left')} {compare} {self.pick('length(items)', 'length(text)', '0', '2', 'b')}",
-                         f"text[{self.index()}] == {self.pick('text[b]', 'char(' + chr(34) + 'a' + chr(34) + ')')}",
+                         f"text[{self.index()}] == {self.pick('text[b]', 'char(' + quoted('a') + ')')}",
                          f"items[{self.index()}] {compare} {self.number(1)}")
 
     def call(self):

@@ -4,7 +4,7 @@ exchange them, empty and fill them again, and hand what may be missing on to fun
 
 import sys
 
-from writer import Writer, main
+from writer import Writer, main, quoted
 
 # The elements of the lists: how one is made of a number, and a number of it.
 ELEMENTS = {"int": ("{}", "{}"), "u8": ("u8(({}) & 255)", "int({})"), "i32": ("i32({})", "int({})"),
@@ -152,7 +152,7 @@ class StoreWriter(Writer):
 
     def fill_text(self, depth):
         text, kept = self.place("string"), self.place("string")
-        add = f"{text} += {self.pick(chr(34) + 'xy' + chr(34), 'f' + chr(34) + '{i},' + chr(34), kept + '.slice(0, 3)')}"
+        add = f"{text} += {self.pick(quoted('xy'), 'f' + quoted('{i},'), kept + '.slice(0, 3)')}"
         empty = self.pick(f'{text} = ""', f"{text}.clear()", f"{text}.truncate(0)")
         self.put(depth, *self.pick([empty, "for _ in range(4):", f"    {add}", "    i += 1"],
                                    [f"if length({text}) > {self.pick(3, 8)}:", f"    {kept} = {text}", f"    {empty}", add],
@@ -185,7 +185,7 @@ class StoreWriter(Writer):
 
     def use_cache(self, depth):
         key, value, name = self.key_value(), self.value_of(self.value), self.fresh("_x")
-        remove_one = [f"for {name}_old in self.cache:", f"    self.cache.remove({name}_old)", f"    {self.pick('break', f'sum += length(f{chr(34)}{{{name}_old}}{chr(34)})')}"]
+        remove_one = [f"for {name}_old in self.cache:", f"    self.cache.remove({name}_old)", f"    {self.pick('break', 'sum += length(f' + quoted('{' + name + '_old}') + ')')}"]
         remove = self.pick(remove_one, ["self.cache.clear()"], ["self.cache.remove(self.cache.keys()[0])"])
         keep = [f"{name} = {key}", f"if {name} not in self.cache:", f"    if length(self.cache) > {self.pick(1, 3, 5)}:",
                 *("        " + line for line in remove), f"    self.cache[{name}] = {value}"]

@@ -5,7 +5,7 @@ others read, and keep what they return."""
 import re
 import sys
 
-from writer import Writer, main
+from writer import Writer, main, quoted
 
 FUNCTIONS = 7
 
@@ -20,11 +20,11 @@ class TextWriter(Writer):
         if self.known == 0:
             return "text"
         name = f"f{self.random.randrange(self.known)}"
-        return f"self.{name}({self.number()}, {self.pick('text', 'text', 'text', 'word', 'self.kept', chr(34) + 'é' + chr(34))})"
+        return f"self.{name}({self.number()}, {self.pick('text', 'text', 'text', 'word', 'self.kept', quoted('é'))})"
 
     def part(self):
         return self.pick(self.call(), self.call(), self.call(), "text", "word", "self.kept", '"-"', '"longer than eight, by far"',
-                         f"({self.pick(chr(34) + ';' + chr(34), 'word', self.call())} if n % 2 == 0 else {self.pick('text', chr(34) + '!' + chr(34), 'self.kept')})",
+                         f"({self.pick(quoted(';'), 'word', self.call())} if n % 2 == 0 else {self.pick('text', quoted('!'), 'self.kept')})",
                          f"{self.pick('text', 'word', 'self.kept')}.slice({self.pick('n, n + 1', '0, 2', '-1, n', '3, 90')})", f"to_text({self.number()})", 'to_text(char("ü"))', "to_text(char(97 + abs(n % 26)))", '""')
 
     def sum(self, count=4):
@@ -80,7 +80,7 @@ class TextWriter(Writer):
         else:
             self.line(depth, f"{name} = {source}.bytes()")
             if self.chance(0.2):
-                self.line(depth, f"if n == 2:", f"    {name} = {self.pick('word', 'self.kept')}.bytes()")
+                self.line(depth, "if n == 2:", f"    {name} = {self.pick('word', 'self.kept')}.bytes()")
             if self.chance(0.1):
                 self.line(depth, f"{name}.push(7)")
             if level > 0:
@@ -95,7 +95,7 @@ class TextWriter(Writer):
         start = len(self.lines)
         self.line(1, f"f{number}(n=int, text=string) -> string:")
         self.line(2, "self.count += 1", "if self.count > 3000 or length(self.kept) + length(text) > 300:", '    self.kept = "k"', '    return "stop"')
-        self.line(2, f'word = {self.pick(chr(34) * 2, chr(34) * 2, chr(34) * 2, "text", "self.kept", chr(34) + "w" + chr(34))}')
+        self.line(2, f'word = {self.pick(quoted(""), quoted(""), quoted(""), "text", "self.kept", quoted("w"))}')
         for _ in range(self.random.randrange(0, 5)):
             self.statement(2)
         if self.chance(0.3):

@@ -11,6 +11,11 @@ from functools import partial
 OPTIONS = {"vm": ["--vm"], "native": [], "optimised": ["--optimize"]}
 
 
+def quoted(text):
+    """A text of the program, for f-strings, which cannot have their own quotes inside."""
+    return f'"{text}"'
+
+
 class Writer:
     """Writes a program line by line. The same seed gives the same program."""
 

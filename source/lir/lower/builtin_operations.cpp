@@ -390,7 +390,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::Format: return lowerFormat(state, node);
     case Op::StringConcat: return call(Run::StringConcat, {value(0), value(1)});
     case Op::StringAppend:
-      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringAppendChar);
+      offerToOptimizer(state, Run::StringAppendChar);
       return run(Run::StringAppend, {value(0), value(1)});
     case Op::StringLength: return loadHeaderWord(state, node, TextObject::count);
     case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
@@ -414,7 +414,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringToLower: return call(Run::StringToLower, {value(0)});
     case Op::StringInsert: {
       bool isChar = typeKindOf(state.context, operandType(state, node, 2)) == TypeKind::Char;
-      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutInFront);
+      offerToOptimizer(state, Run::StringPutInFront);
       return run(isChar ? Run::StringInsertChar : Run::StringInsert,
                  {value(0), integer(1), value(2), location()});
     }
@@ -500,10 +500,10 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
 
     case Op::StringAppendInt: {
       if (typeKindOf(state.context, operandType(state, node, 1)) == TypeKind::Char) {
-        if (state.context.target.optimize) findRuntimeFunction(state, Run::StringPutBehind);
+        offerToOptimizer(state, Run::StringPutBehind);
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
-      if (state.context.target.optimize) findRuntimeFunction(state, Run::StringAppendChar);
+      offerToOptimizer(state, Run::StringAppendChar);
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }

@@ -152,11 +152,9 @@ void lowerElementAddress(CodegenState& state, const IrNode& node) {
     Id<LirNode> index = operandAsInt(state, node, 1);
     if (isChecked) checkIndex(state, index, loadListCount(state, object), node.location);
     TypeKind element = state.context.types[container.first].kind;
-    if (state.context.target.optimize &&
-        (element == TypeKind::List || element == TypeKind::Struct)) {
-      // The optimiser puts calls of these into loops.
-      findRuntimeFunction(state, RuntimeFunction::ListFlattenRows);
-      findRuntimeFunction(state, RuntimeFunction::MemoryFree);
+    if (element == TypeKind::List || element == TypeKind::Struct) {
+      offerToOptimizer(state, RuntimeFunction::ListFlattenRows);
+      offerToOptimizer(state, RuntimeFunction::MemoryFree);
     }
     address = elementAddress(state, loadListData(state, object), index,
                              typeSizeOf(state, container.first));

@@ -146,8 +146,7 @@ void lowerMathOperation(CodegenState& state, const IrNode& node) {
     case Builtin::Sin: call(RuntimeFunction::MathSin); return;
     case Builtin::Cos:
       call(RuntimeFunction::MathCos);
-      // The optimiser puts calls of it in place of two others.
-      if (state.context.target.optimize) findRuntimeFunction(state, RuntimeFunction::MathSinePair);
+      offerToOptimizer(state, RuntimeFunction::MathSinePair);
       return;
     case Builtin::Tan: call(RuntimeFunction::MathTan); return;
     case Builtin::Round: call(RuntimeFunction::MathRound); return;

@@ -136,8 +136,7 @@ Id<LirNode> recordDescriptorAddress(CodegenState& state, Id<IrRecord> record) {
 }
 
 Id<LirNode> newObject(CodegenState& state, Id<Type> type, int64_t size) {
-  // The optimiser puts calls of it in place of others.
-  if (state.context.target.optimize) findRuntimeFunction(state, RuntimeFunction::ObjectTake);
+  offerToOptimizer(state, RuntimeFunction::ObjectTake);
   return callRuntimeFunction(
       state, RuntimeFunction::ObjectAlloc,
       {constInt64(state, size), recordDescriptorAddress(state, recordOf(state, type))});

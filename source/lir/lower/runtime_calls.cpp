@@ -23,6 +23,10 @@ Id<LirFunction> findRuntimeFunction(CodegenState& state, RuntimeFunction functio
   return known;
 }
 
+void offerToOptimizer(CodegenState& state, RuntimeFunction function) {
+  if (state.context.target.optimize) findRuntimeFunction(state, function);
+}
+
 Id<LirNode> callRuntimeFunction(CodegenState& state, RuntimeFunction function, LirValues arguments,
                                 SourceLocation location) {
   const RuntimeSignature& signature = runtimeSignature(function);

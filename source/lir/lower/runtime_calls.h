@@ -6,6 +6,8 @@
 namespace rung {
 
 Id<LirFunction> findRuntimeFunction(CodegenState& state, RuntimeFunction function);
+/// Declares a function that the optimiser may call in place of others.
+void offerToOptimizer(CodegenState& state, RuntimeFunction function);
 Id<LirNode> callRuntimeFunction(CodegenState& state, RuntimeFunction function, LirValues arguments,
                                 SourceLocation location = {});
 /// Appends a fixed text to a text builder.
