@@ -446,6 +446,27 @@ bool appendsItself(const AppendState& state, int index, std::span<const Appendin
   });
 }
 
+/// The loops in which the calls stand, each with its size, from the largest to the smallest. Loops
+/// around them come along where they may know how much room all rounds need.
+std::vector<std::pair<size_t, int>> orderLoops(const AppendState& state,
+                                               std::span<const AppendCall> calls) {
+  std::vector<std::pair<size_t, int>> order;
+  auto add = [&](int loop) {
+    if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
+  };
+  for (auto [block, call] : calls) {
+    int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
+    add(loop);
+    while (loop >= 0 && state.rounds[size_t(loop)].count >= 0) {
+      loop = state.nest.parent[size_t(loop)];
+      add(loop);
+    }
+  }
+  std::sort(order.rbegin(), order.rend());
+  order.erase(std::unique(order.begin(), order.end()), order.end());
+  return order;
+}
+
 /// Whether the list was made here for numbers of this type. Nobody reads them as another one.
 bool isNewListOf(const LirOptimizer& optimizer, Id<LirNode> list, LirValueType type) {
   std::string_view name = type == Int64 ? "i64" : type == LirValueType::Float64 ? "f64" : "";
@@ -602,21 +623,9 @@ std::vector<std::vector<AppendingLoop>> chooseLoops(AppendState& state,
   for (size_t i = 0; i < state.loops.size(); i++) {
     state.rounds.push_back(findFixedRounds(state, int(i)));
   }
-  std::vector<std::pair<size_t, int>> order;
-  for (auto [block, call] : calls) {
-    int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
-    if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
-    // Loops around it may know how much room all rounds need.
-    while (loop >= 0 && state.rounds[size_t(loop)].count >= 0) {
-      loop = state.nest.parent[size_t(loop)];
-      if (loop >= 0) order.emplace_back(state.loops[size_t(loop)].blocks.size(), loop);
-    }
-  }
-  std::sort(order.rbegin(), order.rend());
-  order.erase(std::unique(order.begin(), order.end()), order.end());
   std::vector<std::vector<AppendingLoop>> found;
   state.isKept.resize(state.loops.size());
-  for (auto [size, loop] : order) {
+  for (auto [size, loop] : orderLoops(state, calls)) {
     if (state.isInKeptLoop(loop) || state.entryOf(loop) < 0) continue;
     std::vector<AppendingLoop> appending = examineLoop(state, loop);
     if (appending.empty()) continue;

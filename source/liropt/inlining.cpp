@@ -548,9 +548,9 @@ static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function
 }
 
 /// Whether the call helps to add a letter for which the buffer of `gatherLetters` has no room.
-static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call) {
+static bool isBesideBuffer(const LirOptimizer& optimizer, Id<LirNode> call,
+                           Id<LirFunction> callee) {
   const KnownFunctions& known = optimizer.known;
-  Id<LirFunction> callee = calleeFunction(optimizer, call);
   return nodeAt(optimizer, call).isSlowPath &&
          (callee == known.stringInsert || callee == known.stringInsertChar ||
           callee == known.stringFromInt || callee == known.stringFromUint);
@@ -560,7 +560,7 @@ static bool canInline(const LirOptimizer& optimizer, Id<LirNode> call, Id<LirFun
   return callee && callee != optimizer.function && callee != optimizer.known.stringEquals &&
          callee != optimizer.known.stringContainsChar &&
          optimizer.copiesLast == isCopiedLast(optimizer, callee) &&
-         callMatchesSignature(optimizer, call, callee) && !isBesideBuffer(optimizer, call);
+         callMatchesSignature(optimizer, call, callee) && !isBesideBuffer(optimizer, call, callee);
 }
 
 /// Whether two calls in the function are all of the callee.
