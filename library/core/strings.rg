@@ -47,7 +47,7 @@ extend Runtime:
         Memory.store_64(text + TextObject.first_buffer, bytes)
         return text
 
-    # An empty string with room to grow.
+    # A string with room to grow, which the caller fills in.
     new_growing_text(capacity=int) -> int:
         text = 0
         if capacity <= TextObject.first_capacity:

@@ -327,12 +327,11 @@ void lowerKeptPart(LoweringState& state, Id<SyntaxNode> target, Id<SyntaxNode> s
   SourceLocation location = syntaxOf(state, target).location;
   int32_t mark = statementMark(state);
   Id<IrPlace> place = readPlace(state, target, receiverNodeOf(state, slice));
-  std::vector<Id<IrLocal>> operands{{}};
-  for (Id<SyntaxNode> position : argumentValueNodes(state, slice)) {
-    operands.push_back(lowerExpressionAsOwned(state, position, intType));
-  }
-  operands[0] = placeAddress(state, place, location);
-  emitOperation(state, BuiltinOperation::StringKeepPart, {}, operands, location);
+  std::vector<Id<SyntaxNode>> positions = argumentValueNodes(state, slice);
+  Id<IrLocal> start = lowerExpressionAsOwned(state, positions.at(0), intType);
+  Id<IrLocal> end = lowerExpressionAsOwned(state, positions.at(1), intType);
+  emitOperation(state, BuiltinOperation::StringKeepPart, {},
+                {placeAddress(state, place, location), start, end}, location);
   releaseTemporariesTo(state, mark, location);
 }
 

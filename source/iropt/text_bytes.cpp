@@ -93,19 +93,21 @@ struct ByteWriter {
     IrNode& reader = node(use);
     if (search.isOperation(use, BuiltinOperation::ListLength)) {
       reader.builtin = BuiltinOperation::StringSize;
-    } else if (reader.kind == IrNodeKind::ElementAddress ||
-               reader.kind == IrNodeKind::LocalAddress) {
-      Id<IrNode> read = list.readBehind(use);
-      reader.destination = node(read).destination;
-      changes.removed.add(read);
-      if (reader.kind == IrNodeKind::LocalAddress) {
-        reader.kind = IrNodeKind::Copy;
-        return;
-      }
+    } else if (reader.kind == IrNodeKind::LocalAddress) {
+      reader.kind = IrNodeKind::Copy;
+      takeOverRead(list, use);
+    } else if (reader.kind == IrNodeKind::ElementAddress) {
       reader.kind = IrNodeKind::Builtin;
       reader.builtin = BuiltinOperation::StringByte;
       reader.type = builtinType(TypeKind::U8);
+      takeOverRead(list, use);
     }
+  }
+  /// The node that gave an address gives what was read there.
+  void takeOverRead(const ByteList& list, Id<IrNode> addressed) {
+    Id<IrNode> read = list.readBehind(addressed);
+    node(addressed).destination = node(read).destination;
+    changes.removed.add(read);
   }
   void change(Id<IrNode> bytes) {
     if (!search.isOperation(bytes, BuiltinOperation::StringBytes)) return;

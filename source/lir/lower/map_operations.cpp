@@ -144,6 +144,13 @@ bool hasWordEntries(CodegenState& state, Id<Type> map) {
   return isScalarKeyType(state, row.second) && (isWordKey(kind) || kind == KeyKind::String);
 }
 
+/// Releases the key in operand 1, unless it is borrowed.
+void releaseKey(CodegenState& state, const IrNode& node) {
+  bool isBorrowed = node.integer == 1;
+  Id<Type> type = state.context.types[operandType(state, node, 0)].first;
+  if (!isBorrowed) releaseValueAt(state, type, operandSlot(state, node, 1));
+}
+
 /// The address of the value of the key; `value` is for a new entry.
 Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> value) {
   const Type& map = state.context.types[operandType(state, node, 0)];
@@ -152,8 +159,7 @@ Id<LirNode> makeWordEntry(CodegenState& state, const IrNode& node, Id<LirNode> v
   Id<LirNode> entry = callRuntimeFunction(
       state, key.function,
       {operandValue(state, node, 0), key.value, loadBits(state, map.second, value)});
-  bool isBorrowed = node.integer == 1;
-  if (!isBorrowed) releaseValueAt(state, map.first, operandSlot(state, node, 1));
+  releaseKey(state, node);
   return valueInEntry(state, node, entry);
 }
 
@@ -173,12 +179,16 @@ void copyPlainFields(CodegenState& state, Id<Type> type, Id<LirNode> to, Id<LirN
   }
 }
 
+/// Calls a function that looks at the entry at the position in operand 1.
+Id<LirNode> callForPosition(CodegenState& state, const IrNode& node, RuntimeFunction function) {
+  return callRuntimeFunction(state, function,
+                             {operandValue(state, node, 0), operandAsInt(state, node, 1),
+                              mapEntrySize(state, operandType(state, node, 0))});
+}
+
 /// Reads from the entry at the position in operand 1.
 void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, int64_t offset) {
-  Id<LirNode> entry =
-      callRuntimeFunction(state, RuntimeFunction::MapEntryAt,
-                          {operandValue(state, node, 0), operandAsInt(state, node, 1),
-                           mapEntrySize(state, operandType(state, node, 0))});
+  Id<LirNode> entry = callForPosition(state, node, RuntimeFunction::MapEntryAt);
   Id<LirNode> slot = destinationSlot(state, node);
   copyValue(state, slot, lirAddOffset(state.module, entry, offset), type);
   if (!lendsResult(node)) retainValueAt(state, type, slot);
@@ -187,9 +197,7 @@ void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, i
 }  // namespace
 
 Id<LirNode> lowerMapEntryUsed(CodegenState& state, const IrNode& node) {
-  return callRuntimeFunction(state, RuntimeFunction::MapEntryUsed,
-                             {operandValue(state, node, 0), operandAsInt(state, node, 1),
-                              mapEntrySize(state, operandType(state, node, 0))});
+  return callForPosition(state, node, RuntimeFunction::MapEntryUsed);
 }
 
 void lowerMapEntryKey(CodegenState& state, const IrNode& node) {
@@ -210,7 +218,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
   if (returnsRecord(node)) {
     Id<LirNode> entry = findMapEntry(state, node);
     copyPlainFields(state, type.second, valueInEntry(state, node, entry), value);
-    if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+    releaseKey(state, node);
     return;
   }
   if (hasWordEntries(state, map) && !isRenewed) {
@@ -238,7 +246,7 @@ void lowerMapSet(CodegenState& state, const IrNode& node) {
       copyValue(state, place, value, type.second, inMap);
       releaseValueAt(state, type.second, old);
     }
-    if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+    releaseKey(state, node);
     return;
   }
   if (borrowsValue(node)) retainValueAt(state, type.second, value);
@@ -256,7 +264,7 @@ void lowerMapAdd(CodegenState& state, const IrNode& node) {
   Id<LirNode> place = valueInEntry(state, node, entry);
   copyValue(state, place, value, type.second, inMap);
   if (borrowsValue(node)) retainValueAt(state, type.second, place);
-  if (node.integer != 1) releaseValueAt(state, type.first, operandSlot(state, node, 1));
+  releaseKey(state, node);
 }
 
 void lowerMapGet(CodegenState& state, const IrNode& node) {
