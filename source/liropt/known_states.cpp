@@ -92,19 +92,11 @@ bool learn(WaySearch& search, Id<LirNode> id) {
   return true;
 }
 
-std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBlock> block,
-                                size_t count, int choices, bool isDecided) {
+/// Learns which numbers the phis of the block have when control comes from the other one.
+void learnPhis(WaySearch& search, Id<LirBlock> from, Id<LirBlock> block) {
   LirOptimizer& optimizer = search.optimizer;
-  if (search.loops.innermost.valueOr(block, -1) != search.loop ||
-      search.blocks.size() == maximumLength ||
-      std::ranges::find(search.blocks, block) != search.blocks.end()) {
-    return {};
-  }
-  std::span<const Id<LirNode>> blockPhis = lirBlockPhis(optimizer.module, block);
-  if (blockPhis.size() > maximumPhis) return {};
-  size_t before = search.known.size();
-  std::vector<std::pair<Id<LirNode>, int64_t>> phis;
-  for (Id<LirNode> phi : blockPhis) {
+  std::vector<std::pair<Id<LirNode>, int64_t>> phis;  // they all change at once
+  for (Id<LirNode> phi : lirBlockPhis(optimizer.module, block)) {
     if (!isNumber(nodeAt(optimizer, phi).type) ||
         (search.blocks.empty() && !search.states.contains(phi))) {
       continue;
@@ -117,6 +109,19 @@ std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBloc
     if (number) phis.emplace_back(phi, *number);
   }
   search.known.insert(search.known.end(), phis.begin(), phis.end());
+}
+
+std::optional<KnownWay> findWay(WaySearch& search, Id<LirBlock> from, Id<LirBlock> block,
+                                size_t count, int choices, bool isDecided) {
+  LirOptimizer& optimizer = search.optimizer;
+  if (search.loops.innermost.valueOr(block, -1) != search.loop ||
+      search.blocks.size() == maximumLength ||
+      std::ranges::find(search.blocks, block) != search.blocks.end()) {
+    return {};
+  }
+  if (lirBlockPhis(optimizer.module, block).size() > maximumPhis) return {};
+  size_t before = search.known.size();
+  learnPhis(search, from, block);
   search.blocks.push_back(block);
   auto finish = [&](std::optional<KnownWay> way) {
     search.blocks.pop_back();

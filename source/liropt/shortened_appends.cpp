@@ -596,6 +596,61 @@ void reserveAll(Writer& writer, const AppendState& state, std::span<const Append
   }
 }
 
+/// Shortens the appends of loops around which the state is kept, and lets other lists grow before
+/// theirs. The blocks on the ways into and out of the loops come first, while the loops still end
+/// as the graph says.
+void shortenInLoops(Writer& writer, const AppendState& state, std::span<const AppendCall> calls,
+                    std::span<const std::vector<AppendingLoop>> loops,
+                    std::span<const AppendingLoop> growing) {
+  LirOptimizer& optimizer = writer.optimizer;
+  std::vector<std::vector<KeptState>> kept;
+  std::vector<RoundsWithRoom> rounds(loops.size());
+  for (size_t i = 0; i < loops.size(); i++) {
+    const AppendingLoop& first = loops[i][0];
+    int entry = state.entryOf(int(first.loop - state.loops.data()));
+    Id<LirBlock> from = optimizer.graph.blocks[size_t(entry)];
+    kept.push_back(first.stopsForRoom() ? writeRounds(writer, loops[i], from, rounds[i])
+                                        : writeEntry(writer, loops[i], from));
+  }
+  reserveAll(writer, state, growing);
+  struct KeptAppend {
+    const AppendingLoop* loop = nullptr;
+    const KeptState* kept = nullptr;
+  };
+  Map<Id<LirNode>, KeptAppend> appends;
+  for (size_t i = 0; i < loops.size(); i++) {
+    for (size_t j = 0; j < loops[i].size(); j++) {
+      const AppendingLoop& loop = loops[i][j];
+      if (!loop.isText) readKeptState(state, loop, kept[i][j]);
+      bool comesBack = loop.stopsForRoom() && j == 0;
+      writeExits(writer, state, loop, kept[i][j], comesBack ? &rounds[i] : nullptr);
+      for (auto [block, call] : loop.calls) appends.add(call, {&loop, &kept[i][j]});
+    }
+  }
+  // Calls of one block follow each other in their order.
+  for (auto [block, call] : calls) {
+    if (const KeptAppend* append = appends.find(call)) {
+      writeAppend(writer, *append->loop, append->kept, block, call);
+    }
+  }
+}
+
+/// The calls outside of such loops that get a short path, too.
+std::vector<AppendCall> findOtherAppends(const AppendState& state,
+                                         std::span<const AppendCall> calls,
+                                         const Set<Id<LirNode>>& roomy) {
+  std::vector<AppendCall> others;
+  size_t longer = 0;  // what takes more code than a call
+  for (auto [block, call] : calls) {
+    int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
+    if (state.isInKeptLoop(loop)) continue;
+    if (roomy.contains(call) || (loop >= 0 && longer++ < maximumAppends)) {
+      others.push_back({block, call});
+    }
+  }
+  return others;
+}
+
 }  // namespace
 
 bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
@@ -612,56 +667,20 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   findSharedLists(state);
 
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
-  Set<Id<LirNode>> roomy;
-  if (isFinal) roomy = findPushesWithRoom(optimizer);
+  Set<Id<LirNode>> roomy;  // pushes
   std::vector<AppendCall> others;
-  size_t longer = 0;  // what takes more code than a call
-  for (auto [block, call] : calls) {
-    int loop = state.nest.innermost[size_t(optimizer.blockPosition[block])];
-    if (!isFinal || state.isInKeptLoop(loop)) continue;
-    if (roomy.contains(call) || (loop >= 0 && longer++ < maximumAppends)) {
-      others.push_back({block, call});
-    }
+  if (isFinal) {
+    roomy = findPushesWithRoom(optimizer);
+    others = findOtherAppends(state, calls, roomy);
   }
   if (found.empty() && others.empty()) return false;
   std::vector<AppendingLoop> growing = findGrowingLists(state, others);
 
-  // The blocks on the ways into and out of the loops come first, while the loops still end as the
-  // graph says.
   LowIrModule& module = optimizer.module;
   Id<LirFunction> currentFunction = std::exchange(module.currentFunction, optimizer.function);
   Id<LirBlock> currentBlock = module.currentBlock;
   Writer writer{{optimizer, module}};
-  std::vector<std::vector<KeptState>> kept;
-  std::vector<RoundsWithRoom> rounds(found.size());
-  for (size_t i = 0; i < found.size(); i++) {
-    int entry = state.entryOf(int(found[i][0].loop - state.loops.data()));
-    Id<LirBlock> from = optimizer.graph.blocks[size_t(entry)];
-    kept.push_back(found[i][0].stopsForRoom() ? writeRounds(writer, found[i], from, rounds[i])
-                                              : writeEntry(writer, found[i], from));
-  }
-  reserveAll(writer, state, growing);
-  struct KeptAppend {
-    const AppendingLoop* loop = nullptr;
-    const KeptState* kept = nullptr;
-  };
-  Map<Id<LirNode>, KeptAppend> keptAppends;
-  for (size_t i = 0; i < found.size(); i++) {
-    for (size_t j = 0; j < found[i].size(); j++) {
-      if (!found[i][j].isText) readKeptState(state, found[i][j], kept[i][j]);
-      bool comesBack = found[i][j].stopsForRoom() && j == 0;
-      writeExits(writer, state, found[i][j], kept[i][j], comesBack ? &rounds[i] : nullptr);
-      for (auto [block, call] : found[i][j].calls) {
-        keptAppends.add(call, {&found[i][j], &kept[i][j]});
-      }
-    }
-  }
-  // Calls of one block follow each other in their order.
-  for (auto [block, call] : calls) {
-    if (const KeptAppend* append = keptAppends.find(call)) {
-      writeAppend(writer, *append->loop, append->kept, block, call);
-    }
-  }
+  shortenInLoops(writer, state, calls, found, growing);
   for (auto [block, call] : others) {
     AppendingLoop single{.object = argumentOf(optimizer, call, 0),
                          .isText = pushedBytes(optimizer, call) == 0,
