@@ -19,6 +19,9 @@ constexpr int64_t fewestTestsOfMany = 4;  // among more
 constexpr size_t mostBlocks = 64;
 constexpr size_t mostNodes = 8;  // of a block besides its end
 constexpr int deepestChoice = 8;
+/// To look at for one value. Selects may choose between the same ones again and again; no condition
+/// that is as deep as that takes more.
+constexpr int mostChoices = 1 << deepestChoice;
 constexpr uint64_t largestTable = 256;
 
 /// Asks whether `root + added` compares to `constant`, as numbers of `bits`.
@@ -127,29 +130,32 @@ void noteChoices(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock>
   }
 }
 
-Id<LirNode> chosenValue(const LirOptimizer& optimizer, const TestRegion& region, Id<LirNode> node,
-                        uint64_t value);
+/// Follows selects when the root has the value.
+struct ChoiceReader {
+  const LirOptimizer& optimizer;
+  const TestRegion& region;
+  uint64_t value = 0;
+  int choicesLeft = mostChoices;
 
-/// Whether the condition holds when the root has the value; none when it asks for more.
-std::optional<bool> findTruth(const LirOptimizer& optimizer, const TestRegion& region,
-                              Id<LirNode> condition, uint64_t value) {
-  condition = chosenValue(optimizer, region, condition, value);
-  if (const RootTest* test = region.tests.find(condition)) return holds(*test, value);
-  if (!isIntConstant(optimizer, condition)) return {};
-  return !isConstant(optimizer, condition, 0);
-}
-
-/// What selects choose when the root has the value, as far as they ask for nothing else.
-Id<LirNode> chosenValue(const LirOptimizer& optimizer, const TestRegion& region, Id<LirNode> node,
-                        uint64_t value) {
-  while (nodeAt(optimizer, node).kind == LirOpKind::Select) {
-    const LirNode& choice = nodeAt(optimizer, node);
-    std::optional<bool> truth = findTruth(optimizer, region, choice.a, value);
-    if (!truth) break;
-    node = *truth ? choice.b : choice.c;
+  /// Whether the condition holds; none when it asks for more than the root.
+  std::optional<bool> findTruth(Id<LirNode> condition) {
+    condition = chosenValue(condition);
+    if (const RootTest* test = region.tests.find(condition)) return holds(*test, value);
+    if (!isIntConstant(optimizer, condition)) return {};
+    return !isConstant(optimizer, condition, 0);
   }
-  return node;
-}
+  /// What selects choose, as far as they ask for nothing else.
+  Id<LirNode> chosenValue(Id<LirNode> node) {
+    while (nodeAt(optimizer, node).kind == LirOpKind::Select && choicesLeft > 0) {
+      choicesLeft--;
+      const LirNode& choice = nodeAt(optimizer, node);
+      std::optional<bool> truth = findTruth(choice.a);
+      if (!truth) break;
+      node = *truth ? choice.b : choice.c;
+    }
+    return node;
+  }
+};
 
 /// Adds the block when it only tests the root or leads on.
 bool addToRegion(const LirOptimizer& optimizer, TestRegion& region, Id<LirBlock> block) {
@@ -201,7 +207,7 @@ WayOut followValue(const LirOptimizer& optimizer, const TestRegion& region, uint
   while (true) {
     const LirNode& end = nodeAt(optimizer, blockTerminator(optimizer, block));
     Id<LirNode> condition = *region.conditions.find(block);
-    Id<LirBlock> next = !condition || *findTruth(optimizer, region, condition, value)
+    Id<LirBlock> next = !condition || *ChoiceReader{optimizer, region, value}.findTruth(condition)
                             ? end.target
                             : end.falseTarget;
     if (next == region.blocks[0] || !region.conditions.contains(next)) {
@@ -213,7 +219,7 @@ WayOut followValue(const LirOptimizer& optimizer, const TestRegion& region, uint
 
 Id<LirNode> phiValue(const LirOptimizer& optimizer, Id<LirNode> phi, const WayOut& way) {
   Id<LirNode> value = lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), way.from);
-  return chosenValue(optimizer, *way.region, value, way.value);
+  return ChoiceReader{optimizer, *way.region, way.value}.chosenValue(value);
 }
 
 bool isSameWay(const LirOptimizer& optimizer, const WayOut& a, const WayOut& b) {

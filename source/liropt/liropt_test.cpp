@@ -1,6 +1,7 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <array>
 
 #include "lir/control_flow.h"
 #include "lir/low_ir_builder.h"
@@ -219,6 +220,48 @@ TEST(LowLevelOptimizer, DenseTestsBecomeASwitch) {
     p.optimize({.makeSwitches = true});
     EXPECT_EQ(p.find(LirOpKind::Switch).size(), isDense ? 1U : 0U);
   }
+}
+
+/// Looking through all of them anew for each would never end.
+TEST(LowLevelOptimizer, ManyChoicesDependOnEachOther) {
+  Program p(1);
+  Id<LirNode> n = p.parameter(0);
+  auto select = [&p](Id<LirNode> condition, Id<LirNode> whenTrue, Id<LirNode> whenFalse) {
+    Id<LirNode> node =
+        lirNewNode(p.module, LirOpKind::Select, p.module.nodes[whenTrue].type, condition, whenTrue);
+    p.module.nodes[node].c = whenFalse;
+    return node;
+  };
+  Id<LirNode> tests[] = {p.equal(n, 1), p.equal(n, 2), p.equal(n, 3), p.equal(n, 4)};
+  std::array<Id<LirNode>, 3> values{tests[0], tests[1], tests[2]};
+  for (int i = 0; i < 64; i++) {
+    auto [a, b, c] = values;
+    values = {select(a, b, c), select(b, c, a), select(c, a, b)};
+  }
+  // So many that the branches stay.
+  std::vector<std::pair<Id<LirNode>, Id<LirNode>>> results;  // variables and what they may get
+  for (int64_t i = 0; i < 4; i++) {
+    results.emplace_back(p.variable(0), select(values[0], p.number(i + 1), p.number(i * 10)));
+  }
+  Id<LirBlock> end = lirNewBlock(p.module);
+  for (Id<LirNode> test : tests) {
+    Id<LirBlock> match = lirNewBlock(p.module);
+    Id<LirBlock> next = lirNewBlock(p.module);
+    lirCondBranch(p.module, test, match, next);
+    p.begin(match);
+    for (auto [variable, chosen] : results) lirStore(p.module, int64Type, chosen, variable);
+    lirBranch(p.module, end);
+    p.begin(next);
+  }
+  lirBranch(p.module, end);
+  p.begin(end);
+  Id<LirNode> sum = p.number(0);
+  for (auto [variable, chosen] : results) sum = p.binary(LirOpKind::Add, sum, p.value(variable));
+  lirReturn(p.module, sum);
+  p.optimize();
+  EXPECT_EQ(TestMachine(p.module).run(p.function, {2}), 60U);
+  EXPECT_EQ(TestMachine(p.module).run(p.function, {3}), 10U);
+  EXPECT_EQ(TestMachine(p.module).run(p.function, {5}), 0U);
 }
 
 TEST(LowLevelOptimizer, InvariantsLeaveTheLoop) {
