@@ -225,7 +225,7 @@ TEST(OptimizedListing, JoinsPassedFields) {
     SCOPED_TRACE(hasPairs);
     LowIrModule module;
     lowerProgramOf("records_in_lists", module);
-    runLirOptimizer(module, {.pairFloats = hasPairs});
+    runLirOptimizer(module, {.groupsValues = hasPairs});
     EXPECT_EQ(verifyLowIr(module), "");
     EXPECT_EQ(countInListing(module, "Main_sort", "store i32"), 2);
     EXPECT_EQ(countInListing(module, "Main_sort", "store i64"), hasPairs ? 1 : 7);

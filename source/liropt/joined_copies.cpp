@@ -151,7 +151,7 @@ bool joinCopies(LirOptimizer& optimizer, int size) {
 bool joinPassedFields(LirOptimizer& optimizer) {
   findPrivateSlots(optimizer);
   bool changed = joinCopies(optimizer, 4);
-  if (optimizer.options.pairFloats) changed |= joinCopies(optimizer, 8);
+  if (optimizer.options.groupsValues) changed |= joinCopies(optimizer, 8);
   return changed;
 }
 
