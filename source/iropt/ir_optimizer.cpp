@@ -143,6 +143,7 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   findWeakTargets(state);
   inlineAccessors(state);
   findOwnedParameters(state);
+  readBytesInPlace(state);
 
   state.nodeDeleted.growTo(program.nodes.size(), false);
   state.nodeMarks.growTo(program.nodes.size(), {});
@@ -154,7 +155,6 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
   appendResults(state);
   appendSlices(state);
-  readBytesInPlace(state);
 }
 
 }  // namespace rung

@@ -34,8 +34,8 @@ struct TextUses {
   const ReferenceState& state;
   std::vector<Id<IrLocal>> names{};       // locals that hold it
   std::vector<ParameterPlace> readers{};  // parameters that get it
-  std::vector<Id<IrNode>> releases{};
-  bool countsReferences = false;
+  std::vector<Id<IrNode>> copies{};
+  std::vector<Id<IrNode>> counts{};  // add or take a reference
 
   const IrNode& node(Id<IrNode> id) const { return state.program.nodes[id]; }
   const std::vector<Id<IrNode>>& usesOf(Id<IrLocal> local) const {
@@ -55,10 +55,13 @@ struct TextUses {
   bool onlyReads(Id<IrNode> use, Id<IrLocal> name) {
     std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
     switch (node(use).kind) {
-      case IrNodeKind::CopyRetain: countsReferences = true; [[fallthrough]];
-      case IrNodeKind::Copy: meet(node(use).destination); return true;
-      case IrNodeKind::Retain: countsReferences = true; return true;
-      case IrNodeKind::Release: releases.push_back(use); return true;
+      case IrNodeKind::Copy:
+      case IrNodeKind::CopyRetain:
+        copies.push_back(use);
+        meet(node(use).destination);
+        return true;
+      case IrNodeKind::Retain:
+      case IrNodeKind::Release: counts.push_back(use); return true;
       case IrNodeKind::Builtin:
         return readsInside(node(use).builtin) && std::ranges::count(operands, name) == 1;
       case IrNodeKind::Compare:
@@ -94,16 +97,12 @@ struct TextUses {
   }
 };
 
-bool mayReadTexts(const IrFunction& function) {
-  return !function.blocks.empty() && !function.maySuspend && function.ownedParameters.empty();
-}
-
 /// What can lie where a text has it.
 struct LentText {
   Id<IrNode> maker{};  // `text.slice(1, 4)` or `text.bytes()`
   Id<IrNode> slice{};  // that makes the text of which the bytes are taken, for nothing else
   Id<IrLocal> text{};
-  std::vector<Id<IrNode>> releases{};  // that are not needed then
+  std::vector<Id<IrNode>> counts{};  // of references, which are not needed then
 };
 
 /// The node before, when it takes a part of a text of which nobody needs more than these bytes.
@@ -125,7 +124,7 @@ void findSlice(const ReferenceState& state, LentText& lent) {
   }
   lent.slice = slice;
   lent.text = irOperand(state.program, slice, 0);
-  lent.releases.push_back(release);
+  lent.counts.push_back(release);
 }
 
 struct TextLender {
@@ -140,15 +139,26 @@ struct TextLender {
         state.givenUpLocals.contains(text)) {
       return false;
     }
-    return std::ranges::all_of(state.localUses[size_t(text.index)], [&](Id<IrNode> use) {
-      const IrNode& node = state.program.nodes[use];
-      return node.kind != IrNodeKind::LocalAddress ||
-             std::ranges::all_of(state.localUses[size_t(node.destination.index)],
-                                 [&](Id<IrNode> user) {
-                                   return state.program.nodes[user].kind == IrNodeKind::Builtin &&
-                                          std::ranges::find(range, user) == range.end();
-                                 });
-    });
+    auto isAddress = [&](Id<IrLocal> local) {
+      Id<IrNode> definition = findSoleDefinition(state, local);
+      return definition && state.program.nodes[definition].kind == IrNodeKind::LocalAddress &&
+             irOperand(state.program, definition, 0) == text;
+    };
+    auto isOperation = [&](Id<IrNode> id) {
+      return state.program.nodes[id].kind == IrNodeKind::Builtin;
+    };
+    return std::ranges::all_of(state.localUses[size_t(text.index)],
+                               [&](Id<IrNode> use) {
+                                 const IrNode& node = state.program.nodes[use];
+                                 return node.kind != IrNodeKind::LocalAddress ||
+                                        std::ranges::all_of(
+                                            state.localUses[size_t(node.destination.index)],
+                                            isOperation);
+                               }) &&
+           std::ranges::none_of(range, [&](Id<IrNode> id) {
+             return isOperation(id) &&
+                    std::ranges::any_of(irOperands(state.program, id), isAddress);
+           });
   }
   /// Whether the text stays as it is until the last byte has been read, and the list in the frame
   /// is free by the time when the node runs again.
@@ -167,20 +177,20 @@ struct TextLender {
       return;
     }
     TextUses uses{state};
-    if (!uses.follow(node.destination) || uses.countsReferences) return;
+    bool isAlone =
+        uses.follow(node.destination) && std::ranges::all_of(uses.names, [&](Id<IrLocal> name) {
+          return bool(findSoleDefinition(state, name));
+        });
+    if (!isAlone) return;
     bool areReaders = std::ranges::all_of(uses.readers, [&](const ParameterPlace& place) {
       return state.textReaders.contains(place);
     });
     if (!areReaders) return;
     LentText lent{.maker = maker,
                   .text = irOperand(state.program, maker, 0),
-                  .releases = std::move(uses.releases)};
+                  .counts = std::move(uses.counts)};
     bool takesBytes = node.builtin == BuiltinOperation::StringBytes;
-    if (takesBytes) {
-      findSlice(state, lent);
-      // Where only this function reads the bytes, it reads them from the text.
-      if (!lent.slice && uses.readers.empty()) return;
-    }
+    if (takesBytes) findSlice(state, lent);
     if (!staysMeanwhile(lent, uses.names)) return;
     node.builtin =
         takesBytes ? BuiltinOperation::StringLendBytes : BuiltinOperation::StringLendPart;
@@ -190,7 +200,8 @@ struct TextLender {
       setIrOperands(state.program, maker, std::vector(operands.begin(), operands.end()));
       changes.removed.add(lent.slice);
     }
-    for (Id<IrNode> release : lent.releases) changes.removed.add(release);
+    for (Id<IrNode> copy : uses.copies) state.program.nodes[copy].kind = IrNodeKind::Copy;
+    for (Id<IrNode> count : lent.counts) changes.removed.add(count);
   }
 };
 
@@ -201,13 +212,14 @@ void findTextReaders(ReferenceState& state) {
   Map<ParameterPlace, std::vector<ParameterPlace>> handedOn;
   for (Id<IrFunction> id : program.functions.ids()) {
     const IrFunction& function = program.functions[id];
-    if (!mayReadTexts(function)) continue;
+    if (function.blocks.empty() || function.maySuspend) continue;
     bool isOpen = false;
     for (int32_t i = 0; i < function.parameterCount; i++) {
       Id<Type> type = function.locals[size_t(i)].type;
       const Type& row = state.context.types[type];
       bool isByteList = row.kind == TypeKind::List && row.first == builtinType(TypeKind::U8);
-      if (type != stringType && !isByteList) continue;
+      bool isOwned = !function.ownedParameters.empty() && function.ownedParameters[size_t(i)];
+      if (isOwned || (type != stringType && !isByteList)) continue;
       if (!std::exchange(isOpen, true)) {
         buildDefUseLists(state, id);
         placeNodes(state, id);
