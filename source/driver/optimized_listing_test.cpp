@@ -209,12 +209,24 @@ TEST(OptimizedListing, ShowsEachPass) {
 TEST(OptimizedListing, PairsFloats) {
   LowIrModule module;
   lowerProgramOf("optimised_code", module);
-  runLirOptimizer(module, {.pairFloats = true});
+  runLirOptimizer(module, {.groupsValues = true});
   EXPECT_EQ(verifyLowIr(module), "");
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul 2xf64"), 8);
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
   EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
+}
+
+/// Four or two numbers of 32 bits in one register.
+TEST(OptimizedListing, GroupsShortNumbers) {
+  LowIrModule module;
+  lowerProgramOf("neighbours", module);
+  runLirOptimizer(module, {.groupsValues = true});
+  EXPECT_EQ(verifyLowIr(module), "");
+  for (const char* operation : {"each mul 4x32", "each xor 4x32", "each lshr 4x32", "fdiv 2x32"}) {
+    EXPECT_EQ(countInListing(module, "Main_init", operation), 1) << operation;
+  }
+  EXPECT_EQ(countInListing(module, "Main_init", "fmul 4x32"), 14);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.

@@ -162,7 +162,7 @@ void finishLoops(LirOptimizer& optimizer) {
     runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
     mergeEqualValues(optimizer);
   }
-  if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
+  if (optimizer.options.groupsValues && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
     hoistFromCopies(optimizer);
   }
   runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
@@ -179,6 +179,16 @@ void finishLoops(LirOptimizer& optimizer) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
   }
+}
+
+bool groupAllValues(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (const GroupShape& shape : groupShapes) {
+    changed |= runPass(
+        optimizer, "groupValues",
+        [&shape](LirOptimizer& state) { return groupValues(state, shape); }, AfterPass::Simplify);
+  }
+  return changed;
 }
 
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
@@ -259,7 +269,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
-  if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
+  if (optimizer.options.groupsValues && groupAllValues(optimizer)) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
