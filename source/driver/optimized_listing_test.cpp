@@ -75,6 +75,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_fences", "store i16 11565,", 0, 1},
            {"Main_skipped", "store i16 31096,", 0, 1},
            {"Main_shifted", "trunc i8", 0, 1},
+           // So are numbers, also where two texts grow.
+           {"Main_listed", ", 5243", 0, 3},
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_halves", "rt_list_push", 2, 0},

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 #include "platform/platform.h"
 
 namespace rung {
@@ -89,6 +89,12 @@ bool addsLetters(LirOptimizer& optimizer) {
              (callee == known.stringInsert || callee == known.stringInsertChar);
     found |= known.stringPutBehind && callee == known.stringAppendChar;
   });
+  return found;
+}
+
+bool appendsNumbers(LirOptimizer& optimizer) {
+  bool found = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) { found |= appendsNumber(optimizer, node); });
   return found;
 }
 
@@ -329,6 +335,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
+  if (appendsNumbers(optimizer)) runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   runPass(optimizer, "joinPushesOfArms", joinPushesOfArms, simplify);
   runPass(
       optimizer, "shortenAppends",
