@@ -6,6 +6,7 @@
 #include "iropt/exchanged_values.h"
 #include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/lent_texts.h"
 #include "iropt/lent_records.h"
 #include "iropt/map_lists.h"
 #include "iropt/map_walks.h"
@@ -448,6 +449,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   walkMapsByPosition(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
+  lendTexts(state, flow);
 }
 
 }  // namespace rung

@@ -49,6 +49,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringUtf16, {"rt_string_utf16", {String, Descriptor}, Object}},
     {F::StringFind, {"rt_string_find", {String, String, Address}, Int8}},
     {F::StringSlice, {"rt_string_slice", {String, Int64, Int64}, String}},
+    {F::StringByteOffset, {"rt_string_byte_offset", {String, Int64}, Int64}},
     {F::StringPartEquals, {"rt_string_part_equals", {String, Int64, Int64, String}, Int8}},
     {F::StringTrim, {"rt_string_trim", {String}, String}},
     {F::StringToUpper, {"rt_string_to_upper", {String}, String}},

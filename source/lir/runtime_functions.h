@@ -50,6 +50,7 @@ enum class RuntimeFunction : uint16_t {
   StringUtf16,
   StringFind,
   StringSlice,
+  StringByteOffset,
   StringPartEquals,
   StringTrim,
   StringToUpper,
