@@ -411,6 +411,8 @@ extend Runtime:
         count = Memory.load_i64(text + TextObject.count)
         first = clamp(start, 0, count)
         last = clamp(end, first, count)
+        if last - first == count:
+            return
         if size == count and size <= 128 and Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0:
             self.keep_letters(text, first, last - first)
         else:

@@ -105,6 +105,8 @@ enum class BuiltinOperation : uint8_t {
   StringAppendInt,   // &string, integer or character
   StringAppendPart,  // &string, string, int, int: what `StringSlice` would give, which is one
                      // character or nothing when `integer` is 1; the optimiser makes it
+  StringRestAt,      // string, int start, int -> char: of what begins there. `integer` 1: the index is
+                     // not negative
   ListCopy,          // list -> list (owned)
   MapCopy,           // map -> map (owned)
   // Channels and tasks.

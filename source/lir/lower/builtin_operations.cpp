@@ -394,6 +394,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return run(Run::StringAppend, {value(0), value(1)});
     case Op::StringLength: return loadHeaderWord(state, node, TextObject::count);
     case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
+    case Op::StringRestAt: return lowerStringRestAt(state, node);
     case Op::StringDecode: return lowerStringDecode(state, node);
     case Op::StringContains: return call(Run::StringContains, {value(0), value(1)});
     case Op::StringContainsChar: return call(Run::StringContainsChar, {value(0), value(1)});

@@ -155,6 +155,35 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
 }
 
+Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> start = operandAsInt(state, node, 1);
+  Id<LirNode> index = operandAsInt(state, node, 2);
+  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::count));
+  Id<LirNode> place = lirNewNode(module, LirOpKind::Add, Int64, start, index);
+  Id<LirBlock> passing = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  if (node.integer == 0) {
+    Id<LirBlock> next = lirNewBlock(module);
+    lirCondBranch(module,
+                  lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, index,
+                                constInt64(state, 0)),
+                  next, failing);
+    module.currentBlock = next;
+  }
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::UnsignedLess, place, count), passing,
+                failing);
+  module.currentBlock = failing;
+  Id<LirNode> length = lirNewNode(module, LirOpKind::Subtract, Int64, count, start);
+  callRuntimeFunction(state, RuntimeFunction::FailIndex, {index, length, constInt64(state, 0)},
+                      node.location);
+  lirUnreachable(module);
+  module.currentBlock = passing;
+  return callRuntimeFunction(state, RuntimeFunction::StringAt,
+                             {string, place, locationValue(state, node.location)}, node.location);
+}
+
 Id<LirNode> lowerStringByte(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> string = operandValue(state, node, 0);

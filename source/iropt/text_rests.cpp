@@ -1,0 +1,656 @@
+#include "iropt/text_rests.h"
+
+#include <algorithm>
+#include <optional>
+
+#include "iropt/node_changes.h"
+#include "iropt/text_search.h"
+#include "model/builtins.h"
+#include "model/declaration_queries.h"
+#include "model/type_queries.h"
+
+namespace rung {
+namespace {
+
+constexpr size_t maximumNodes = 600;  // of a function that gets a second form
+constexpr int maximumCopies = 4;      // from one local to the next
+
+/// A parameter that takes a text.
+struct TextParameter {
+  Id<IrFunction> function{};
+  int32_t position = 0;
+};
+
+/// The form of a function that takes the rests of texts: behind the other parameters one for each
+/// text that tells where the rest begins.
+struct RestForm {
+  Id<IrFunction> function{};
+  std::vector<int32_t> texts{};  // positions of the parameters, in this order
+};
+
+/// Which functions can work on rests of the texts that they are given.
+struct RestSearch {
+  TextSearch text;
+  Map<int64_t, std::vector<TextParameter>> readers{};  // by parameter: who gets the text from there
+  Map<Id<IrFunction>, RestForm> forms{};
+  // About the open function.
+  std::vector<Id<IrLocal>> cut{};  // variables that lose letters in front
+  Set<Id<IrNode>> cuts{};          // the nodes that take them
+  Set<Id<IrNode>> rests{};         // that give the end of a text: `text.slice(2, length(text))`
+
+  static int64_t keyOf(TextParameter parameter) {
+    return int64_t(parameter.function.index) << 16 | parameter.position;
+  }
+  bool takesRest(TextParameter parameter) const { return readers.contains(keyOf(parameter)); }
+  bool isCut(Id<IrLocal> local) const { return std::ranges::count(cut, local) > 0; }
+  bool isText(Id<IrLocal> local) const {
+    return currentLocalType(text.state, local) == stringType;
+  }
+};
+
+/// The variable whose address the local is.
+Id<IrLocal> variableAt(const TextSearch& search, Id<IrLocal> address) {
+  Id<IrNode> definition = search.definitionOf(address);
+  return definition && search.node(definition).kind == IrNodeKind::LocalAddress
+             ? search.operand(definition, 0)
+             : Id<IrLocal>{};
+}
+
+/// The variable whose text the node changes in place.
+Id<IrLocal> changedVariable(const TextSearch& search, Id<IrNode> id) {
+  const IrNode& node = search.node(id);
+  bool changes = node.kind == IrNodeKind::Builtin &&
+                 operationFacts(node.builtin).changes == OperationChange::Place;
+  return changes ? variableAt(search, search.operand(id, 0)) : Id<IrLocal>{};
+}
+
+/// Whether the value is the length that the text has where the node stands.
+bool isLengthOf(const TextSearch& search, Id<IrLocal> value, Id<IrLocal> text, Id<IrNode> user) {
+  Id<IrNode> definition = search.definitionOf(value);
+  if (definition && search.node(definition).kind == IrNodeKind::Copy) {
+    definition = search.definitionOf(search.operand(definition, 0));
+  }
+  if (!definition || !search.isOperation(definition, BuiltinOperation::StringLength) ||
+      search.operand(definition, 0) != text || !search.isBefore(definition, user)) {
+    return false;
+  }
+  std::span<const Id<IrNode>> nodes = irBlockNodes(
+      search.state.program, search.state.currentFunction, search.state.nodeBlock[user]);
+  auto first = size_t(search.state.nodePosition[definition]);
+  nodes = nodes.subspan(first, size_t(search.state.nodePosition[user]) - first);
+  return std::ranges::none_of(nodes, [&](Id<IrNode> id) {
+    return search.node(id).destination == text || changedVariable(search, id) == text;
+  });
+}
+
+/// Whether the node leaves the end of a text: `text = text.slice(2, length(text))`.
+bool cutsFront(const TextSearch& search, Id<IrNode> id) {
+  if (!search.isOperation(id, BuiltinOperation::StringKeepPart)) return false;
+  Id<IrLocal> variable = variableAt(search, search.operand(id, 0));
+  return variable && isLengthOf(search, search.operand(id, 2), variable, id);
+}
+
+/// Whether the node gives the end of a text: `text.slice(2, length(text))`.
+bool isRest(const TextSearch& search, Id<IrNode> id) {
+  return search.isOperation(id, BuiltinOperation::StringSlice) &&
+         isLengthOf(search, search.operand(id, 2), search.operand(id, 0), id);
+}
+
+/// Whether the function can come back to its first block.
+bool repeatsStart(const IrProgram& program, const IrFunction& function) {
+  for (int32_t block = 0; block < int32_t(function.blocks.size()); block++) {
+    if (std::ranges::count(irSuccessors(program, function, block), 0) > 0) return true;
+  }
+  return false;
+}
+
+/// Opens a function and finds its variables that lose letters in front, and whose text nobody else
+/// reaches through an address.
+void openForRests(RestSearch& search, Id<IrFunction> function) {
+  TextSearch& text = search.text;
+  const IrProgram& program = text.state.program;
+  search.cut.clear();
+  search.cuts = {};
+  search.rests = {};
+  openFunction(text, function);
+  for (Id<IrBlock> block : program.functions[function].blocks) {
+    for (Id<IrNode> id : program.blocks[block].nodes) {
+      if (isRest(text, id)) search.rests.add(id);
+      if (!cutsFront(text, id)) continue;
+      Id<IrLocal> variable = variableAt(text, text.operand(id, 0));
+      bool isOwn = std::ranges::all_of(text.usesOf(variable), [&](Id<IrNode> use) {
+        return text.node(use).kind != IrNodeKind::LocalAddress ||
+               isOnlyChangedAt(text, text.node(use).destination);
+      });
+      if (!isOwn || (isParameter(text.state, variable) &&
+                     repeatsStart(program, program.functions[function]))) {
+        continue;
+      }
+      search.cuts.add(id);
+      if (!search.isCut(variable)) search.cut.push_back(variable);
+    }
+  }
+}
+
+/// Whether the value is a text that stands in the program.
+bool isConstantText(const TextSearch& search, Id<IrLocal> value) {
+  Id<IrNode> definition = search.definitionOf(value);
+  return definition && search.node(definition).kind == IrNodeKind::Constant;
+}
+
+/// Whether everything that happens to the text can as well happen to the rest of a longer one. Adds
+/// the parameters that get it, for which the same has to hold.
+bool canBeRest(const RestSearch& search, Id<IrLocal> value, std::vector<TextParameter>& readers,
+               int copies = maximumCopies) {
+  const TextSearch& text = search.text;
+  if (search.isCut(value)) return true;
+  return std::ranges::all_of(text.usesOf(value), [&](Id<IrNode> use) {
+    const IrNode& node = text.node(use);
+    std::span<const Id<IrLocal>> operands = irOperands(text.state.program, use);
+    switch (node.kind) {
+      case IrNodeKind::Retain:
+      case IrNodeKind::Release: return true;
+      case IrNodeKind::Copy:
+      case IrNodeKind::CopyRetain:
+        return search.isCut(node.destination) ||
+               (copies > 0 && findSoleDefinition(text.state, node.destination) == use &&
+                canBeRest(search, node.destination, readers, copies - 1));
+      case IrNodeKind::Compare:
+        return (node.operation == IrOperator::Equal || node.operation == IrOperator::NotEqual) &&
+               isConstantText(text, operands[operands[0] == value ? 1 : 0]);
+      case IrNodeKind::Call:
+        for (size_t i = 0; i < operands.size(); i++) {
+          if (operands[i] == value) readers.push_back({{node.target}, int32_t(i)});
+        }
+        return true;
+      case IrNodeKind::Builtin:
+        switch (node.builtin) {
+          case BuiltinOperation::StringLength:
+          case BuiltinOperation::StringAt:
+          case BuiltinOperation::StringSlice: return true;
+          case BuiltinOperation::StringStartsWith: return isConstantText(text, operands[1]);
+          case BuiltinOperation::StringPartEquals: return isConstantText(text, operands[3]);
+          default: return false;
+        }
+      default: return false;
+    }
+  });
+}
+
+/// Whether a second form of the function can be made, whatever its parameters are.
+bool canCopyFunction(const TextSearch& search, const IrFunction& function) {
+  const IrProgram& program = search.state.program;
+  if (function.kind != IrFunctionKind::Ordinary || function.blocks.empty() ||
+      function.maySuspend || function.isNestedBody || !function.ownedParameters.empty() ||
+      isCoreModule(search.state.context, function.module)) {
+    return false;
+  }
+  size_t count = 0;
+  for (Id<IrBlock> block : function.blocks) {
+    const std::vector<Id<IrNode>>& nodes = program.blocks[block].nodes;
+    count += nodes.size();
+    if (count > maximumNodes) return false;
+    for (Id<IrNode> id : nodes) {
+      const IrNode& node = program.nodes[id];
+      if (node.kind == IrNodeKind::Unused) return false;
+      if (node.kind != IrNodeKind::Builtin) continue;
+      if (operationFacts(node.builtin).keepsCounts || operationFacts(node.builtin).waits) {
+        return false;
+      }
+    }
+  }
+  return true;
+}
+
+/// Finds the parameters for which rests will do.
+void findReaders(RestSearch& search) {
+  TextSearch& text = search.text;
+  const IrProgram& program = text.state.program;
+  for (Id<IrFunction> id : program.functions.ids()) {
+    const IrFunction& function = program.functions[id];
+    auto parameters = std::span(function.locals).first(size_t(function.parameterCount));
+    bool hasText = std::ranges::any_of(
+        parameters, [](const IrLocal& local) { return local.type == stringType; });
+    if (!hasText || !canCopyFunction(text, function)) continue;
+    openForRests(search, id);
+    for (int32_t i = 0; i < function.parameterCount; i++) {
+      std::vector<TextParameter> readers;
+      if (search.isText({i}) && canBeRest(search, {i}, readers)) {
+        search.readers.add(RestSearch::keyOf({id, i}), readers);
+      }
+    }
+  }
+  // What hands a text on to a function that needs it whole needs it, too.
+  for (bool hasChanged = true; hasChanged;) {
+    std::vector<int64_t> others;
+    for (const auto& entry : search.readers) {
+      bool isRead = std::ranges::all_of(entry.value, [&](TextParameter reader) {
+        return search.takesRest(reader);
+      });
+      if (!isRead) others.push_back(entry.key);
+    }
+    hasChanged = !others.empty();
+    for (int64_t key : others) search.readers.remove(key);
+  }
+}
+
+/// The parameters that get the text in the open function, when a rest will do for all that is done
+/// with it.
+std::optional<std::vector<TextParameter>> readersOf(const RestSearch& search, Id<IrLocal> value) {
+  std::vector<TextParameter> readers;
+  bool fits = canBeRest(search, value, readers) &&
+              std::ranges::all_of(readers,
+                                  [&](TextParameter reader) { return search.takesRest(reader); });
+  return fits ? std::optional(readers) : std::nullopt;
+}
+
+/// The parameters that the node gives a rest that needs no text of its own.
+std::vector<TextParameter> readersOfRest(const RestSearch& search, Id<IrNode> id) {
+  const TextSearch& text = search.text;
+  const IrNode& node = text.node(id);
+  std::span<const Id<IrLocal>> operands = irOperands(text.state.program, id);
+  bool isCopy = (node.kind == IrNodeKind::Copy || node.kind == IrNodeKind::CopyRetain) &&
+                search.isCut(operands[0]);
+  if (isCopy || search.rests.contains(id)) {
+    return readersOf(search, node.destination).value_or(std::vector<TextParameter>{});
+  }
+  std::vector<TextParameter> readers;
+  if (node.kind != IrNodeKind::Call) return readers;
+  for (size_t i = 0; i < operands.size(); i++) {
+    TextParameter parameter{{node.target}, int32_t(i)};
+    if (search.isCut(operands[i]) && search.takesRest(parameter)) readers.push_back(parameter);
+  }
+  return readers;
+}
+
+void declareForm(RestSearch& search, Id<IrFunction> function) {
+  IrProgram& program = search.text.state.program;
+  IrFunction row = program.functions[function];
+  RestForm form;
+  for (int32_t i = 0; i < row.parameterCount; i++) {
+    if (search.takesRest({function, i})) form.texts.push_back(i);
+  }
+  row.displayName = Text(joinTexts(row.displayName, "_Rest"));
+  row.blocks.clear();
+  row.locals.insert(row.locals.begin() + row.parameterCount, form.texts.size(),
+                    {.type = intType});
+  row.parameterCount += int32_t(form.texts.size());
+  form.function = program.functions.add(std::move(row));
+  search.forms.add(function, form);
+}
+
+void copyBody(RestSearch& search, Id<IrFunction> function, const RestForm& form) {
+  IrProgram& program = search.text.state.program;
+  int32_t count = program.functions[function].parameterCount;
+  auto mapped = [&](Id<IrLocal> local) {
+    return local && local.index >= count ? Id<IrLocal>{local.index + int32_t(form.texts.size())}
+                                         : local;
+  };
+  for (Id<IrBlock> block : program.functions[function].blocks) {
+    std::vector<Id<IrNode>> nodes;
+    for (Id<IrNode> id : program.blocks[block].nodes) {
+      IrNode node = program.nodes[id];
+      std::vector<Id<IrLocal>> operands;
+      for (Id<IrLocal> operand : irOperands(program, id)) operands.push_back(mapped(operand));
+      node.destination = mapped(node.destination);
+      nodes.push_back(program.nodes.add(node));
+      setIrOperands(program, nodes.back(), operands);
+      if (program.initialStores.contains(id)) program.initialStores.add(nodes.back());
+      if (const int64_t* location = program.inlineListLoads.find(id)) {
+        int64_t known = *location;
+        program.inlineListLoads.add(nodes.back(), known);
+      }
+    }
+    int32_t position = newIrBlock(program, form.function);
+    irBlockNodes(program, form.function, position) = std::move(nodes);
+  }
+}
+
+/// Makes the second forms of all functions that are given rests.
+void makeForms(RestSearch& search) {
+  const IrProgram& program = search.text.state.program;
+  std::vector<Id<IrFunction>> wanted;
+  auto want = [&](Id<IrFunction> function) {
+    if (search.forms.contains(function)) return;
+    declareForm(search, function);
+    wanted.push_back(function);
+  };
+  for (int32_t i = 0, count = program.functions.size(); i < count; i++) {
+    openForRests(search, {i});
+    std::vector<TextParameter> readers;
+    for (Id<IrBlock> block : program.functions[{i}].blocks) {
+      for (Id<IrNode> id : program.blocks[block].nodes) {
+        std::ranges::copy(readersOfRest(search, id), std::back_inserter(readers));
+      }
+    }
+    for (TextParameter reader : readers) want(reader.function);
+  }
+  for (size_t i = 0; i < wanted.size(); i++) {
+    RestForm form = *search.forms.find(wanted[i]);
+    for (int32_t position : form.texts) {
+      for (TextParameter reader : *search.readers.find(RestSearch::keyOf({wanted[i], position}))) {
+        want(reader.function);
+      }
+    }
+  }
+  for (const auto& form : search.forms) copyBody(search, form.key, form.value);
+}
+
+/// Lets the open function count into its texts.
+struct RestWriter {
+  RestSearch& search;
+  Id<IrFunction> function{};
+  Map<Id<IrLocal>, Id<IrLocal>> starts{};  // by text: where the rest begins
+  NodeChanges changes{};
+  Id<IrLocal> nextStart{};  // of what the node gives that was written last
+
+  IrProgram& program() const { return search.text.state.program; }
+  IrNode& node(Id<IrNode> id) const { return program().nodes[id]; }
+  Id<IrLocal> operand(Id<IrNode> id, int position) const {
+    return search.text.operand(id, position);
+  }
+  Id<IrLocal> startOf(Id<IrLocal> text) const { return starts.valueOr(text, {}); }
+
+  Id<IrLocal> add(Id<IrNode> before, IrNode added, const std::vector<Id<IrLocal>>& operands) {
+    if (!added.destination && added.type && added.type != nothingType) {
+      added.destination = addIrLocal(program(), function, added.type, {});
+    }
+    insertNode(program(), changes, before, added, operands);
+    return added.destination;
+  }
+  Id<IrLocal> number(Id<IrNode> before, int64_t value) {
+    return add(before, {.kind = IrNodeKind::Constant, .type = intType, .integer = value}, {});
+  }
+  Id<IrLocal> binary(Id<IrNode> before, IrOperator operation, Id<IrLocal> a, Id<IrLocal> b) {
+    return add(before, {.kind = IrNodeKind::Binary, .operation = operation, .type = intType},
+               {a, b});
+  }
+  Id<IrLocal> limit(Id<IrNode> before, Builtin which, Id<IrLocal> a, Id<IrLocal> b) {
+    return add(before,
+               {.kind = IrNodeKind::Builtin,
+                .builtin = BuiltinOperation::Math,
+                .target = int32_t(which),
+                .type = intType},
+               {a, b});
+  }
+  Id<IrLocal> lengthOf(Id<IrNode> before, Id<IrLocal> text) {
+    return add(
+        before,
+        {.kind = IrNodeKind::Builtin, .builtin = BuiltinOperation::StringLength, .type = intType},
+        {text});
+  }
+  void set(Id<IrNode> before, Id<IrLocal> variable, Id<IrLocal> value) {
+    add(before, {.kind = IrNodeKind::Copy, .destination = variable}, {value});
+  }
+  void change(Id<IrNode> id, IrNode row, const std::vector<Id<IrLocal>>& operands) {
+    row.destination = node(id).destination;
+    row.location = node(id).location;
+    node(id) = row;
+    setIrOperands(program(), id, operands);
+  }
+  const IrNode* constantOf(Id<IrLocal> value) const {
+    Id<IrNode> definition = search.text.definitionOf(value);
+    if (definition && node(definition).kind == IrNodeKind::Copy) {
+      definition = search.text.definitionOf(operand(definition, 0));
+    }
+    return definition && node(definition).kind == IrNodeKind::Constant ? &node(definition)
+                                                                       : nullptr;
+  }
+  /// Where a position in the text, which may be a rest, stands in the whole one; the end of that for
+  /// those behind it.
+  Id<IrLocal> placeOf(Id<IrNode> before, Id<IrLocal> text, Id<IrLocal> position) {
+    Id<IrLocal> start = startOf(text);
+    const IrNode* constant = constantOf(position);
+    bool isSmall =
+        constant != nullptr && constant->integer >= 0 && constant->integer < INT32_MAX;
+    if (isSmall && constant->integer == 0) return start ? start : number(before, 0);
+    Id<IrLocal> length = lengthOf(before, text);
+    if (isSmall) {
+      Id<IrLocal> place = start ? binary(before, IrOperator::Add, start, position) : position;
+      return limit(before, Builtin::Min, place, length);
+    }
+    Id<IrLocal> inside = limit(before, Builtin::Max, position, number(before, 0));
+    if (!start) return limit(before, Builtin::Min, inside, length);
+    Id<IrLocal> left = binary(before, IrOperator::Subtract, length, start);
+    return binary(before, IrOperator::Add, start, limit(before, Builtin::Min, inside, left));
+  }
+  /// Takes the letters off that the variable has lost.
+  void settle(Id<IrNode> before, Id<IrLocal> text) {
+    Id<Type> type = placeType(search.text);
+    Id<IrLocal> place = add(before, {.kind = IrNodeKind::LocalAddress, .type = type}, {text});
+    add(before, {.kind = IrNodeKind::Builtin, .builtin = BuiltinOperation::StringKeepPart},
+        {place, startOf(text), lengthOf(before, text)});
+    set(before, startOf(text), number(before, 0));
+  }
+  void settleOperands(Id<IrNode> id) {
+    std::vector<Id<IrLocal>> operands(irOperands(program(), id).begin(),
+                                      irOperands(program(), id).end());
+    for (size_t i = 0; i < operands.size(); i++) {
+      bool isFirst = std::find(operands.begin(), operands.end(), operands[i]) ==
+                     operands.begin() + ptrdiff_t(i);
+      if (isFirst && search.isCut(operands[i])) settle(id, operands[i]);
+    }
+  }
+
+  bool readsRest(Id<IrLocal> text) const { return text && starts.contains(text); }
+  void cutFront(Id<IrNode> id, Id<IrLocal> variable) {
+    set(id, startOf(variable), placeOf(id, variable, operand(id, 1)));
+    changes.removed.add(id);
+    Id<IrLocal> address = operand(id, 0);
+    if (search.text.usesOf(address).size() == 1) {
+      changes.removed.add(search.text.definitionOf(address));
+    }
+  }
+  /// Gives the text and a place in it in place of its end.
+  void shareText(Id<IrNode> id) {
+    Id<IrLocal> text = operand(id, 0);
+    nextStart = placeOf(id, text, operand(id, 1));
+    change(id, {.kind = IrNodeKind::CopyRetain}, {text});
+  }
+  void compare(Id<IrNode> id) {
+    int first = readsRest(operand(id, 0)) ? 0 : 1;
+    Id<IrLocal> text = operand(id, first);
+    Id<IrLocal> other = operand(id, 1 - first);
+    bool fits = (node(id).operation == IrOperator::Equal ||
+                 node(id).operation == IrOperator::NotEqual) &&
+                !readsRest(other);
+    if (!fits) return settleOperands(id);
+    IrNode test{.kind = IrNodeKind::Builtin,
+                .builtin = BuiltinOperation::StringPartEquals,
+                .type = boolType};
+    std::vector<Id<IrLocal>> operands{text, startOf(text), lengthOf(id, text), other};
+    if (node(id).operation == IrOperator::Equal) return change(id, test, operands);
+    Id<IrLocal> isSame = add(id, test, operands);
+    change(id, {.kind = IrNodeKind::Unary, .operation = IrOperator::Not, .type = boolType},
+           {isSame});
+  }
+  void readRest(Id<IrNode> id) {
+    Id<IrLocal> text = operand(id, 0);
+    Id<IrLocal> start = startOf(text);
+    switch (node(id).builtin) {
+      case BuiltinOperation::StringLength:
+        return change(
+            id, {.kind = IrNodeKind::Binary, .operation = IrOperator::Subtract, .type = intType},
+            {lengthOf(id, text), start});
+      case BuiltinOperation::StringAt: {
+        IrNode row = node(id);
+        const IrNode* index = constantOf(operand(id, 1));
+        row.builtin = BuiltinOperation::StringRestAt;
+        row.integer = index != nullptr && index->integer >= 0;
+        return change(id, row, {text, start, operand(id, 1)});
+      }
+      case BuiltinOperation::StringPartEquals: {
+        if (readsRest(operand(id, 3))) return settleOperands(id);
+        Id<IrLocal> first = placeOf(id, text, operand(id, 1));
+        return change(id, node(id),
+                      {text, first, placeOf(id, text, operand(id, 2)), operand(id, 3)});
+      }
+      case BuiltinOperation::StringSlice: {
+        bool isToEnd = search.rests.contains(id);
+        Id<IrLocal> first = placeOf(id, text, operand(id, 1));
+        Id<IrLocal> last = isToEnd ? lengthOf(id, text) : placeOf(id, text, operand(id, 2));
+        return change(id, node(id), {text, first, last});
+      }
+      case BuiltinOperation::StringStartsWith: {
+        Id<IrLocal> part = operand(id, 1);
+        if (readsRest(part)) return settleOperands(id);
+        Id<IrLocal> end = binary(id, IrOperator::Add, start, lengthOf(id, part));
+        IrNode row = node(id);
+        row.builtin = BuiltinOperation::StringPartEquals;
+        return change(id, row, {text, start, end, part});
+      }
+      default: settleOperands(id);
+    }
+  }
+  void callForm(Id<IrNode> id) {
+    const RestForm* form = search.forms.find(Id<IrFunction>{node(id).target});
+    std::vector<Id<IrLocal>> operands(irOperands(program(), id).begin(),
+                                      irOperands(program(), id).end());
+    std::vector<Id<IrLocal>> places;
+    for (size_t i = 0; i < operands.size(); i++) {
+      bool takesRest = form != nullptr && std::ranges::count(form->texts, int32_t(i)) > 0;
+      if (takesRest) {
+        Id<IrLocal> start = startOf(operands[i]);
+        places.push_back(start ? start : number(id, 0));
+      } else if (search.isCut(operands[i])) {
+        settle(id, operands[i]);
+      }
+    }
+    if (form == nullptr) return;
+    operands.insert(operands.end(), places.begin(), places.end());
+    IrNode row = node(id);
+    row.target = form->function.index;
+    change(id, row, operands);
+  }
+  void rewrite(Id<IrNode> id) {
+    if (node(id).kind == IrNodeKind::Call) return callForm(id);
+    if (search.rests.contains(id) && readsRest(node(id).destination)) return shareText(id);
+    if (Id<IrLocal> variable = changedVariable(search.text, id); readsRest(variable)) {
+      if (search.cuts.contains(id)) return cutFront(id, variable);
+      settle(id, variable);
+    }
+    bool reads = std::ranges::any_of(irOperands(program(), id),
+                                     [&](Id<IrLocal> local) { return readsRest(local); });
+    if (!reads) return;
+    switch (node(id).kind) {
+      case IrNodeKind::Retain:
+      case IrNodeKind::Release:
+      case IrNodeKind::LocalAddress: return;
+      case IrNodeKind::Copy:
+      case IrNodeKind::CopyRetain: {
+        // The old value of a variable is only kept to be released.
+        auto isRelease = [&](Id<IrNode> use) { return node(use).kind == IrNodeKind::Release; };
+        if (!readsRest(node(id).destination) &&
+            !std::ranges::all_of(search.text.usesOf(node(id).destination), isRelease)) {
+          settleOperands(id);
+        }
+        return;
+      }
+      case IrNodeKind::Compare: return compare(id);
+      case IrNodeKind::Builtin:
+        if (readsRest(operand(id, 0))) return readRest(id);
+        return settleOperands(id);
+      default: return settleOperands(id);
+    }
+  }
+  /// Notes where the new value of a variable begins.
+  void noteStart(Id<IrNode> id, Id<IrNode> next) {
+    Id<IrLocal> start = startOf(node(id).destination);
+    if (!start) return;
+    bool isCopy = node(id).kind == IrNodeKind::Copy || node(id).kind == IrNodeKind::CopyRetain;
+    Id<IrLocal> from = nextStart              ? nextStart
+                       : isCopy               ? startOf(operand(id, 0))
+                                              : Id<IrLocal>{};
+    set(next, start, from ? from : number(next, 0));
+    nextStart = {};
+  }
+  void addStart(Id<IrLocal> text) {
+    if (!readsRest(text)) starts.add(text, addIrLocal(program(), function, intType, {}));
+  }
+  /// Finds the texts that can be rests beside the variables: copies, and what is only given to
+  /// functions.
+  void findRests() {
+    for (bool hasChanged = true; hasChanged;) {
+      int64_t before = starts.size();
+      for (Id<IrBlock> block : program().functions[function].blocks) {
+        for (Id<IrNode> id : program().blocks[block].nodes) {
+          Id<IrLocal> made = node(id).destination;
+          if (!made || readsRest(made) || findSoleDefinition(search.text.state, made) != id) {
+            continue;
+          }
+          bool isCopy =
+              (node(id).kind == IrNodeKind::Copy || node(id).kind == IrNodeKind::CopyRetain) &&
+              readsRest(operand(id, 0));
+          if (!isCopy && !search.rests.contains(id)) continue;
+          std::optional<std::vector<TextParameter>> readers = readersOf(search, made);
+          if (readers && (isCopy || !readers->empty())) addStart(made);
+        }
+      }
+      hasChanged = starts.size() > before;
+    }
+  }
+  void run() {
+    std::vector<Id<IrLocal>> fresh;  // parameters that are whole when the function begins
+    for (Id<IrLocal> text : search.cut) {
+      if (readsRest(text)) continue;
+      addStart(text);
+      if (isParameter(search.text.state, text)) fresh.push_back(text);
+    }
+    findRests();
+    const std::vector<Id<IrBlock>> blocks = program().functions[function].blocks;
+    Id<IrNode> first = program().blocks[blocks[0]].nodes[0];
+    for (Id<IrLocal> text : fresh) set(first, startOf(text), number(first, 0));
+    for (Id<IrBlock> block : blocks) {
+      const std::vector<Id<IrNode>> nodes = program().blocks[block].nodes;
+      for (size_t i = 0; i < nodes.size(); i++) {
+        rewrite(nodes[i]);
+        if (i + 1 < nodes.size()) noteStart(nodes[i], nodes[i + 1]);
+      }
+    }
+    changeNodes(program(), function, changes);
+  }
+};
+
+/// Whether something can change in the open function.
+bool hasRests(const RestSearch& search) {
+  const TextSearch& text = search.text;
+  const IrProgram& program = text.state.program;
+  if (!search.cut.empty()) return true;
+  return std::ranges::any_of(
+      program.functions[text.state.currentFunction].blocks, [&](Id<IrBlock> block) {
+        return std::ranges::any_of(program.blocks[block].nodes, [&](Id<IrNode> id) {
+          return text.node(id).kind == IrNodeKind::Call &&
+                 search.forms.contains(Id<IrFunction>{text.node(id).target});
+        });
+      });
+}
+
+}  // namespace
+
+void countIntoTexts(ReferenceState& state) {
+  const IrProgram& program = state.program;
+  RestSearch search{.text = {state}};
+  bool takesParts = false;
+  for (Id<IrFunction> function : program.functions.ids()) {
+    takesParts = takesParts || hasOperation(program, function, BuiltinOperation::StringKeepPart) ||
+                 hasOperation(program, function, BuiltinOperation::StringSlice);
+  }
+  if (!takesParts) return;
+  findReaders(search);
+  if (!search.readers.empty()) makeForms(search);
+  Map<Id<IrFunction>, const RestForm*> ownForms;
+  for (const auto& form : search.forms) ownForms.add(form.value.function, &form.value);
+  for (Id<IrFunction> function : program.functions.ids()) {
+    const RestForm* form = ownForms.valueOr(function, nullptr);
+    openForRests(search, function);
+    if (form == nullptr && !hasRests(search)) continue;
+    RestWriter writer{.search = search, .function = function};
+    for (size_t i = 0; form != nullptr && i < form->texts.size(); i++) {
+      int32_t start = state.firstLocal - int32_t(form->texts.size() - i);
+      writer.starts.add({form->texts[i]}, {start});
+    }
+    writer.run();
+  }
+}
+
+}  // namespace rung
