@@ -214,6 +214,18 @@ extend Runtime:
         Memory.store_64(result, offset)
         return true
 
+    # The same in what begins at the character `start`, which is not behind the end.
+    rt_string_find_behind(text=string, part=string, start=int, result=int) -> bool:
+        first = self.byte_offset(Machine.text_address(text), start)
+        offset = self.find_bytes(text, part, first)
+        if offset < 0:
+            return false
+        count = offset - first
+        if self.rt_string_byte_length(text) != length(text):
+            count = self.count_characters(self.rt_string_data(text) + first, count)
+        Memory.store_64(result, count)
+        return true
+
     rt_string_slice(text=string, start=int, end=int) -> string:
         object = Machine.text_address(text)
         count = Memory.load_i64(object + TextObject.count)

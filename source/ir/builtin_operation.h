@@ -28,7 +28,7 @@ enum class BuiltinOperation : uint8_t {
   StringBytes,         // string -> [u8] (owned)
   StringSize,          // string -> int: how many bytes it has
   StringByte,          // string, int -> u8. The index is tested unless `integer` is 1.
-  StringFind,          // string, string -> null(int)
+  StringFind,          // string, string -> null(int). With an int: in what begins there
   StringSlice,         // string, int, int -> string (owned)
   StringPartEquals,    // string, int, int, string -> bool
   StringTrim,          // string -> string (owned)
@@ -107,6 +107,9 @@ enum class BuiltinOperation : uint8_t {
                      // character or nothing when `integer` is 1; the optimiser makes it
   StringRestAt,      // string, int start, int -> char: of what begins there. `integer` 1: the index is
                      // not negative
+  // string, int start -> bool: whether some ASCII letters, `string`, stand there, and nothing behind
+  // them when `integer` is 1
+  StringRestStartsWith,
   ListCopy,          // list -> list (owned)
   MapCopy,           // map -> map (owned)
   // Channels and tasks.

@@ -64,23 +64,28 @@ Id<IrLocal> changedVariable(const TextSearch& search, Id<IrNode> id) {
   return changes ? variableAt(search, search.operand(id, 0)) : Id<IrLocal>{};
 }
 
+/// Whether the text in the variable may become another one from the first node up to the second, in
+/// the same block.
+bool changesBetween(const TextSearch& search, Id<IrNode> first, Id<IrNode> second,
+                    Id<IrLocal> variable) {
+  std::span<const Id<IrNode>> nodes = irBlockNodes(
+      search.state.program, search.state.currentFunction, search.state.nodeBlock[second]);
+  auto start = size_t(search.state.nodePosition[first]);
+  nodes = nodes.subspan(start, size_t(search.state.nodePosition[second]) - start);
+  return std::ranges::any_of(nodes, [&](Id<IrNode> id) {
+    return search.node(id).destination == variable || changedVariable(search, id) == variable;
+  });
+}
+
 /// Whether the value is the length that the text has where the node stands.
 bool isLengthOf(const TextSearch& search, Id<IrLocal> value, Id<IrLocal> text, Id<IrNode> user) {
   Id<IrNode> definition = search.definitionOf(value);
   if (definition && search.node(definition).kind == IrNodeKind::Copy) {
     definition = search.definitionOf(search.operand(definition, 0));
   }
-  if (!definition || !search.isOperation(definition, BuiltinOperation::StringLength) ||
-      search.operand(definition, 0) != text || !search.isBefore(definition, user)) {
-    return false;
-  }
-  std::span<const Id<IrNode>> nodes = irBlockNodes(
-      search.state.program, search.state.currentFunction, search.state.nodeBlock[user]);
-  auto first = size_t(search.state.nodePosition[definition]);
-  nodes = nodes.subspan(first, size_t(search.state.nodePosition[user]) - first);
-  return std::ranges::none_of(nodes, [&](Id<IrNode> id) {
-    return search.node(id).destination == text || changedVariable(search, id) == text;
-  });
+  return definition && search.isOperation(definition, BuiltinOperation::StringLength) &&
+         search.operand(definition, 0) == text && search.isBefore(definition, user) &&
+         !changesBetween(search, definition, user, text);
 }
 
 /// Whether the node leaves the end of a text: `text = text.slice(2, length(text))`.
@@ -138,6 +143,19 @@ bool isConstantText(const TextSearch& search, Id<IrLocal> value) {
   return definition && search.node(definition).kind == IrNodeKind::Constant;
 }
 
+/// Whether the operation can as well work on the end of its first operand.
+bool readsRests(BuiltinOperation operation) {
+  switch (operation) {
+    case BuiltinOperation::StringLength:
+    case BuiltinOperation::StringAt:
+    case BuiltinOperation::StringFind:
+    case BuiltinOperation::StringSlice:
+    case BuiltinOperation::StringStartsWith:
+    case BuiltinOperation::StringPartEquals: return true;
+    default: return false;
+  }
+}
+
 /// Whether everything that happens to the text can as well happen to the rest of a longer one. Adds
 /// the parameters that get it, for which the same has to hold.
 bool canBeRest(const RestSearch& search, Id<IrLocal> value, std::vector<TextParameter>& readers,
@@ -164,14 +182,8 @@ bool canBeRest(const RestSearch& search, Id<IrLocal> value, std::vector<TextPara
         }
         return true;
       case IrNodeKind::Builtin:
-        switch (node.builtin) {
-          case BuiltinOperation::StringLength:
-          case BuiltinOperation::StringAt:
-          case BuiltinOperation::StringSlice: return true;
-          case BuiltinOperation::StringStartsWith: return isConstantText(text, operands[1]);
-          case BuiltinOperation::StringPartEquals: return isConstantText(text, operands[3]);
-          default: return false;
-        }
+        return readsRests(node.builtin) && operands[0] == value &&
+               std::ranges::count(operands, value) == 1;
       default: return false;
     }
   });
@@ -336,13 +348,131 @@ void makeForms(RestSearch& search) {
   for (const auto& form : search.forms) copyBody(search, form.key, form.value);
 }
 
+/// Whether a few letters can be compared one by one.
+bool isShortPlain(Text text) {
+  constexpr size_t maximumLetters = 4;
+  return !text.empty() && text.view().size() <= maximumLetters &&
+         std::ranges::all_of(text.view(), [](char letter) { return uint8_t(letter) < 0x80; });
+}
+
+/// Tells how many letters a text of the open function has at least.
+struct LetterCounts {
+  static constexpr int64_t largest = 64;
+  static constexpr int64_t notReached = INT64_MAX;
+
+  const RestSearch& search;
+  Map<Id<IrLocal>, std::vector<int64_t>> known{};  // at the start of each block
+
+  const TextSearch& text() const { return search.text; }
+  const IrNode* constantOf(Id<IrLocal> value) const {
+    Id<IrNode> definition = text().definitionOf(value);
+    if (definition && text().node(definition).kind == IrNodeKind::Copy) {
+      definition = text().definitionOf(text().operand(definition, 0));
+    }
+    bool isConstant = definition && text().node(definition).kind == IrNodeKind::Constant;
+    return isConstant ? &text().node(definition) : nullptr;
+  }
+  /// The number when it is a constant that a text can have as many letters as.
+  std::optional<int64_t> smallNumber(Id<IrLocal> value) const {
+    const IrNode* constant = constantOf(value);
+    bool isSmall = constant != nullptr && constant->integer >= 0 && constant->integer < INT32_MAX;
+    return isSmall ? std::optional(constant->integer) : std::nullopt;
+  }
+  int64_t behind(Id<IrNode> id, Id<IrLocal> value, int64_t count) const {
+    const IrNode& node = text().node(id);
+    if (search.cuts.contains(id) && changedVariable(text(), id) == value) {
+      std::optional<int64_t> lost = smallNumber(text().operand(id, 1));
+      return lost ? std::max<int64_t>(count - *lost, 0) : 0;
+    }
+    if (node.destination == value || changedVariable(text(), id) == value) return 0;
+    if (text().isOperation(id, BuiltinOperation::StringAt) && text().operand(id, 0) == value) {
+      std::optional<int64_t> index = smallNumber(text().operand(id, 1));
+      if (index) return std::max(count, std::min(*index + 1, largest));
+    }
+    return count;
+  }
+  /// What the outcome of a test says about the length that it compares.
+  int64_t fromComparison(IrOperator operation, int64_t number, bool outcome) const {
+    switch (operation) {
+      case IrOperator::Equal: return outcome ? number : number == 0;
+      case IrOperator::NotEqual: return outcome ? number == 0 : number;
+      case IrOperator::Less: return outcome ? 0 : number;
+      case IrOperator::LessOrEqual: return outcome ? 0 : number + 1;
+      case IrOperator::Greater: return outcome ? number + 1 : 0;
+      case IrOperator::GreaterOrEqual: return outcome ? number : 0;
+      default: return 0;
+    }
+  }
+  int64_t fromBranch(Id<IrNode> branch, Id<IrLocal> value, bool outcome) const {
+    Id<IrNode> test = text().definitionOf(text().operand(branch, 0));
+    if (!test || !text().isBefore(test, branch)) return 0;
+    const IrNode& node = text().node(test);
+    if (node.kind == IrNodeKind::Compare) {
+      std::optional<int64_t> number = smallNumber(text().operand(test, 1));
+      bool isLength = number && isLengthOf(text(), text().operand(test, 0), value, branch);
+      return isLength ? fromComparison(node.operation, *number, outcome) : 0;
+    }
+    bool starts = outcome && text().isOperation(test, BuiltinOperation::StringStartsWith) &&
+                  text().operand(test, 0) == value && !changesBetween(text(), test, branch, value);
+    const IrNode* part = starts ? constantOf(text().operand(test, 1)) : nullptr;
+    bool isPlain = part != nullptr && part->string &&
+                   isShortPlain(text().state.program.strings[part->string].text);
+    return isPlain ? int64_t(text().state.program.strings[part->string].text.view().size()) : 0;
+  }
+  std::span<const Id<IrNode>> nodesOf(int32_t block) const {
+    return irBlockNodes(text().state.program, text().state.currentFunction, block);
+  }
+  /// Follows the text through the function.
+  std::vector<int64_t> follow(Id<IrLocal> value) const {
+    const IrProgram& program = text().state.program;
+    std::vector<int64_t> counts(program.functions[text().state.currentFunction].blocks.size(),
+                                notReached);
+    std::vector<int32_t> work{0};
+    counts[0] = 0;
+    auto reach = [&](int32_t block, int64_t count) {
+      count = std::min(count, largest);
+      if (count >= counts[size_t(block)]) return;
+      counts[size_t(block)] = count;
+      work.push_back(block);
+    };
+    while (!work.empty()) {
+      int32_t block = work.back();
+      work.pop_back();
+      int64_t count = counts[size_t(block)];
+      std::span<const Id<IrNode>> nodes = nodesOf(block);
+      for (Id<IrNode> id : nodes) count = behind(id, value, count);
+      const IrNode& last = program.nodes[nodes.back()];
+      if (last.kind == IrNodeKind::Jump) reach(last.thenBlock, count);
+      if (last.kind != IrNodeKind::Branch) continue;
+      reach(last.thenBlock, std::max(count, fromBranch(nodes.back(), value, true)));
+      reach(last.elseBlock, std::max(count, fromBranch(nodes.back(), value, false)));
+    }
+    return counts;
+  }
+  /// How many letters the text has at least where the node stands.
+  int64_t at(Id<IrNode> id, Id<IrLocal> value) {
+    if (!known.contains(value)) known.add(value, follow(value));
+    int32_t block = text().state.nodeBlock[id];
+    int64_t count = (*known.find(value))[size_t(block)];
+    if (count == notReached) return 0;
+    std::span<const Id<IrNode>> nodes = nodesOf(block);
+    for (Id<IrNode> before : nodes.first(size_t(text().state.nodePosition[id]))) {
+      count = behind(before, value, count);
+    }
+    return count;
+  }
+};
+
 /// Lets the open function count into its texts.
 struct RestWriter {
   RestSearch& search;
   Id<IrFunction> function{};
+  LetterCounts counts{search};
   Map<Id<IrLocal>, Id<IrLocal>> starts{};  // by text: where the rest begins
   NodeChanges changes{};
-  Id<IrLocal> nextStart{};  // of what the node gives that was written last
+  Map<Id<IrNode>, int64_t> letters{};      // by what takes a part: the text has at least so many
+  Map<Id<IrNode>, Id<IrLocal>> lengths{};  // by what gives the length: of which rest
+  Id<IrLocal> nextStart{};                 // of what the node gives that was written last
 
   IrProgram& program() const { return search.text.state.program; }
   IrNode& node(Id<IrNode> id) const { return program().nodes[id]; }
@@ -388,28 +518,17 @@ struct RestWriter {
     node(id) = row;
     setIrOperands(program(), id, operands);
   }
-  const IrNode* constantOf(Id<IrLocal> value) const {
-    Id<IrNode> definition = search.text.definitionOf(value);
-    if (definition && node(definition).kind == IrNodeKind::Copy) {
-      definition = search.text.definitionOf(operand(definition, 0));
-    }
-    return definition && node(definition).kind == IrNodeKind::Constant ? &node(definition)
-                                                                       : nullptr;
-  }
   /// Where a position in the text, which may be a rest, stands in the whole one; the end of that for
   /// those behind it.
   Id<IrLocal> placeOf(Id<IrNode> before, Id<IrLocal> text, Id<IrLocal> position) {
     Id<IrLocal> start = startOf(text);
-    const IrNode* constant = constantOf(position);
-    bool isSmall =
-        constant != nullptr && constant->integer >= 0 && constant->integer < INT32_MAX;
-    if (isSmall && constant->integer == 0) return start ? start : number(before, 0);
+    std::optional<int64_t> number = counts.smallNumber(position);
+    if (number == 0) return start ? start : this->number(before, 0);
+    Id<IrLocal> place = number && start ? binary(before, IrOperator::Add, start, position) : position;
+    if (number && *number <= letters.valueOr(before, 0)) return place;
     Id<IrLocal> length = lengthOf(before, text);
-    if (isSmall) {
-      Id<IrLocal> place = start ? binary(before, IrOperator::Add, start, position) : position;
-      return limit(before, Builtin::Min, place, length);
-    }
-    Id<IrLocal> inside = limit(before, Builtin::Max, position, number(before, 0));
+    if (number) return limit(before, Builtin::Min, place, length);
+    Id<IrLocal> inside = limit(before, Builtin::Max, position, this->number(before, 0));
     if (!start) return limit(before, Builtin::Min, inside, length);
     Id<IrLocal> left = binary(before, IrOperator::Subtract, length, start);
     return binary(before, IrOperator::Add, start, limit(before, Builtin::Min, inside, left));
@@ -422,14 +541,37 @@ struct RestWriter {
         {place, startOf(text), lengthOf(before, text)});
     set(before, startOf(text), number(before, 0));
   }
-  void settleOperands(Id<IrNode> id) {
+  void settleOperands(Id<IrNode> id, Id<IrLocal> exception = {}) {
     std::vector<Id<IrLocal>> operands(irOperands(program(), id).begin(),
                                       irOperands(program(), id).end());
     for (size_t i = 0; i < operands.size(); i++) {
       bool isFirst = std::find(operands.begin(), operands.end(), operands[i]) ==
                      operands.begin() + ptrdiff_t(i);
-      if (isFirst && search.isCut(operands[i])) settle(id, operands[i]);
+      if (isFirst && operands[i] != exception && search.isCut(operands[i])) settle(id, operands[i]);
     }
+  }
+
+  Id<IrString> shortText(Id<IrLocal> value) const {
+    const IrNode* constant = counts.constantOf(value);
+    bool isShort = constant != nullptr && constant->string &&
+                   isShortPlain(program().strings[constant->string].text);
+    return isShort ? constant->string : Id<IrString>{};
+  }
+  /// Whether the node compares the length of a rest with a number. The whole length is compared with
+  /// where so many letters of the rest end.
+  bool compareLength(Id<IrNode> id) {
+    Id<IrNode> length = search.text.definitionOf(operand(id, 0));
+    std::optional<int64_t> number = counts.smallNumber(operand(id, 1));
+    if (!number || !lengths.contains(length)) return false;
+    Id<IrLocal> text = *lengths.find(length);
+    if (!search.text.isBefore(length, id) || changesBetween(search.text, length, id, text)) {
+      return false;
+    }
+    Id<IrLocal> start = startOf(text);
+    Id<IrLocal> end =
+        *number == 0 ? start : binary(id, IrOperator::Add, start, operand(id, 1));
+    change(id, node(id), {lengthOf(id, text), end});
+    return true;
   }
 
   bool readsRest(Id<IrLocal> text) const { return text && starts.contains(text); }
@@ -453,12 +595,20 @@ struct RestWriter {
     Id<IrLocal> other = operand(id, 1 - first);
     bool fits = (node(id).operation == IrOperator::Equal ||
                  node(id).operation == IrOperator::NotEqual) &&
-                !readsRest(other);
-    if (!fits) return settleOperands(id);
+                text != other;
+    settleOperands(id, fits ? text : Id<IrLocal>{});
+    if (!fits) return;
     IrNode test{.kind = IrNodeKind::Builtin,
                 .builtin = BuiltinOperation::StringPartEquals,
                 .type = boolType};
-    std::vector<Id<IrLocal>> operands{text, startOf(text), lengthOf(id, text), other};
+    std::vector<Id<IrLocal>> operands{text, startOf(text)};
+    if (Id<IrString> known = shortText(other)) {
+      test.builtin = BuiltinOperation::StringRestStartsWith;
+      test.string = known;
+      test.integer = 1;
+    } else {
+      operands.insert(operands.end(), {lengthOf(id, text), other});
+    }
     if (node(id).operation == IrOperator::Equal) return change(id, test, operands);
     Id<IrLocal> isSame = add(id, test, operands);
     change(id, {.kind = IrNodeKind::Unary, .operation = IrOperator::Not, .type = boolType},
@@ -467,39 +617,44 @@ struct RestWriter {
   void readRest(Id<IrNode> id) {
     Id<IrLocal> text = operand(id, 0);
     Id<IrLocal> start = startOf(text);
-    switch (node(id).builtin) {
+    settleOperands(id, text);
+    IrNode row = node(id);
+    switch (row.builtin) {
       case BuiltinOperation::StringLength:
+        lengths.add(id, text);
         return change(
             id, {.kind = IrNodeKind::Binary, .operation = IrOperator::Subtract, .type = intType},
             {lengthOf(id, text), start});
       case BuiltinOperation::StringAt: {
-        IrNode row = node(id);
-        const IrNode* index = constantOf(operand(id, 1));
         row.builtin = BuiltinOperation::StringRestAt;
-        row.integer = index != nullptr && index->integer >= 0;
+        row.integer = counts.smallNumber(operand(id, 1)).has_value();
         return change(id, row, {text, start, operand(id, 1)});
       }
-      case BuiltinOperation::StringPartEquals: {
-        if (readsRest(operand(id, 3))) return settleOperands(id);
-        Id<IrLocal> first = placeOf(id, text, operand(id, 1));
-        return change(id, node(id),
-                      {text, first, placeOf(id, text, operand(id, 2)), operand(id, 3)});
-      }
+      case BuiltinOperation::StringFind: return change(id, row, {text, operand(id, 1), start});
       case BuiltinOperation::StringSlice: {
-        bool isToEnd = search.rests.contains(id);
         Id<IrLocal> first = placeOf(id, text, operand(id, 1));
-        Id<IrLocal> last = isToEnd ? lengthOf(id, text) : placeOf(id, text, operand(id, 2));
-        return change(id, node(id), {text, first, last});
+        Id<IrLocal> last =
+            search.rests.contains(id) ? lengthOf(id, text) : placeOf(id, text, operand(id, 2));
+        return change(id, row, {text, first, last});
       }
       case BuiltinOperation::StringStartsWith: {
         Id<IrLocal> part = operand(id, 1);
-        if (readsRest(part)) return settleOperands(id);
-        Id<IrLocal> end = binary(id, IrOperator::Add, start, lengthOf(id, part));
-        IrNode row = node(id);
+        if (Id<IrString> known = shortText(part)) {
+          row.builtin = BuiltinOperation::StringRestStartsWith;
+          row.string = known;
+          return change(id, row, {text, start});
+        }
         row.builtin = BuiltinOperation::StringPartEquals;
-        return change(id, row, {text, start, end, part});
+        return change(
+            id, row,
+            {text, start, binary(id, IrOperator::Add, start, lengthOf(id, part)), part});
       }
-      default: settleOperands(id);
+      case BuiltinOperation::StringPartEquals: {
+        Id<IrLocal> first = placeOf(id, text, operand(id, 1));
+        return change(id, row,
+                      {text, first, placeOf(id, text, operand(id, 2)), operand(id, 3)});
+      }
+      default: failCheck("reads no rest");
     }
   }
   void callForm(Id<IrNode> id) {
@@ -529,6 +684,7 @@ struct RestWriter {
       if (search.cuts.contains(id)) return cutFront(id, variable);
       settle(id, variable);
     }
+    if (node(id).kind == IrNodeKind::Compare && compareLength(id)) return;
     bool reads = std::ranges::any_of(irOperands(program(), id),
                                      [&](Id<IrLocal> local) { return readsRest(local); });
     if (!reads) return;
@@ -548,7 +704,10 @@ struct RestWriter {
       }
       case IrNodeKind::Compare: return compare(id);
       case IrNodeKind::Builtin:
-        if (readsRest(operand(id, 0))) return readRest(id);
+        if (readsRest(operand(id, 0)) && readsRests(node(id).builtin) &&
+            std::ranges::count(irOperands(program(), id), operand(id, 0)) == 1) {
+          return readRest(id);
+        }
         return settleOperands(id);
       default: return settleOperands(id);
     }
@@ -589,6 +748,20 @@ struct RestWriter {
       hasChanged = starts.size() > before;
     }
   }
+  void countLetters() {
+    for (Id<IrBlock> block : program().functions[function].blocks) {
+      for (Id<IrNode> id : program().blocks[block].nodes) {
+        Id<IrLocal> text;
+        if (search.cuts.contains(id)) text = changedVariable(search.text, id);
+        if (search.text.isOperation(id, BuiltinOperation::StringSlice) ||
+            search.text.isOperation(id, BuiltinOperation::StringPartEquals)) {
+          text = operand(id, 0);
+        }
+        bool isNeeded = readsRest(text) || (search.rests.contains(id) && readsRest(node(id).destination));
+        if (isNeeded) letters.add(id, counts.at(id, text));
+      }
+    }
+  }
   void run() {
     std::vector<Id<IrLocal>> fresh;  // parameters that are whole when the function begins
     for (Id<IrLocal> text : search.cut) {
@@ -597,6 +770,7 @@ struct RestWriter {
       if (isParameter(search.text.state, text)) fresh.push_back(text);
     }
     findRests();
+    countLetters();
     const std::vector<Id<IrBlock>> blocks = program().functions[function].blocks;
     Id<IrNode> first = program().blocks[blocks[0]].nodes[0];
     for (Id<IrLocal> text : fresh) set(first, startOf(text), number(first, 0));

@@ -47,6 +47,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringBytes, {"rt_string_bytes", {String, Descriptor}, Object}},
     {F::StringUtf16, {"rt_string_utf16", {String, Descriptor}, Object}},
     {F::StringFind, {"rt_string_find", {String, String, Address}, Int8}},
+    {F::StringFindBehind, {"rt_string_find_behind", {String, String, Int64, Address}, Int8}},
     {F::StringSlice, {"rt_string_slice", {String, Int64, Int64}, String}},
     {F::StringPartEquals, {"rt_string_part_equals", {String, Int64, Int64, String}, Int8}},
     {F::StringTrim, {"rt_string_trim", {String}, String}},

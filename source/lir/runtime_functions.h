@@ -48,6 +48,7 @@ enum class RuntimeFunction : uint16_t {
   StringBytes,
   StringUtf16,
   StringFind,
+  StringFindBehind,
   StringSlice,
   StringPartEquals,
   StringTrim,

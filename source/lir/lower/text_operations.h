@@ -13,6 +13,7 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node);
 /// The character at a byte cursor, which moves behind it. ASCII takes no call.
 Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerStringByte(CodegenState& state, const IrNode& node);
 void lowerListDecode(CodegenState& state, const IrNode& node);
 
