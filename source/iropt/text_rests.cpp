@@ -43,9 +43,7 @@ struct RestSearch {
   }
   bool takesRest(TextParameter parameter) const { return readers.contains(keyOf(parameter)); }
   bool isCut(Id<IrLocal> local) const { return std::ranges::count(cut, local) > 0; }
-  bool isText(Id<IrLocal> local) const {
-    return currentLocalType(text.state, local) == stringType;
-  }
+  bool isText(Id<IrLocal> local) const { return currentLocalType(text.state, local) == stringType; }
 };
 
 /// The variable whose address the local is.
@@ -192,8 +190,8 @@ bool canBeRest(const RestSearch& search, Id<IrLocal> value, std::vector<TextPara
 /// Whether a second form of the function can be made, whatever its parameters are.
 bool canCopyFunction(const TextSearch& search, const IrFunction& function) {
   const IrProgram& program = search.state.program;
-  if (function.kind != IrFunctionKind::Ordinary || function.blocks.empty() ||
-      function.maySuspend || function.isNestedBody || !function.ownedParameters.empty() ||
+  if (function.kind != IrFunctionKind::Ordinary || function.blocks.empty() || function.maySuspend ||
+      function.isNestedBody || !function.ownedParameters.empty() ||
       isCoreModule(search.state.context, function.module)) {
     return false;
   }
@@ -236,9 +234,8 @@ void findReaders(RestSearch& search) {
   for (bool hasChanged = true; hasChanged;) {
     std::vector<int64_t> others;
     for (const auto& entry : search.readers) {
-      bool isRead = std::ranges::all_of(entry.value, [&](TextParameter reader) {
-        return search.takesRest(reader);
-      });
+      bool isRead = std::ranges::all_of(
+          entry.value, [&](TextParameter reader) { return search.takesRest(reader); });
       if (!isRead) others.push_back(entry.key);
     }
     hasChanged = !others.empty();
@@ -250,9 +247,9 @@ void findReaders(RestSearch& search) {
 /// with it.
 std::optional<std::vector<TextParameter>> readersOf(const RestSearch& search, Id<IrLocal> value) {
   std::vector<TextParameter> readers;
-  bool fits = canBeRest(search, value, readers) &&
-              std::ranges::all_of(readers,
-                                  [&](TextParameter reader) { return search.takesRest(reader); });
+  bool fits =
+      canBeRest(search, value, readers) &&
+      std::ranges::all_of(readers, [&](TextParameter reader) { return search.takesRest(reader); });
   return fits ? std::optional(readers) : std::nullopt;
 }
 
@@ -284,8 +281,7 @@ void declareForm(RestSearch& search, Id<IrFunction> function) {
   }
   row.displayName = Text(joinTexts(row.displayName, "_Rest"));
   row.blocks.clear();
-  row.locals.insert(row.locals.begin() + row.parameterCount, form.texts.size(),
-                    {.type = intType});
+  row.locals.insert(row.locals.begin() + row.parameterCount, form.texts.size(), {.type = intType});
   row.parameterCount += int32_t(form.texts.size());
   form.function = program.functions.add(std::move(row));
   search.forms.add(function, form);
@@ -518,13 +514,14 @@ struct RestWriter {
     node(id) = row;
     setIrOperands(program(), id, operands);
   }
-  /// Where a position in the text, which may be a rest, stands in the whole one; the end of that for
-  /// those behind it.
+  /// Where a position in the text, which may be a rest, stands in the whole one; the end of that
+  /// for those behind it.
   Id<IrLocal> placeOf(Id<IrNode> before, Id<IrLocal> text, Id<IrLocal> position) {
     Id<IrLocal> start = startOf(text);
     std::optional<int64_t> number = counts.smallNumber(position);
     if (number == 0) return start ? start : this->number(before, 0);
-    Id<IrLocal> place = number && start ? binary(before, IrOperator::Add, start, position) : position;
+    Id<IrLocal> place =
+        number && start ? binary(before, IrOperator::Add, start, position) : position;
     if (number && *number <= letters.valueOr(before, 0)) return place;
     Id<IrLocal> length = lengthOf(before, text);
     if (number) return limit(before, Builtin::Min, place, length);
@@ -541,14 +538,45 @@ struct RestWriter {
         {place, startOf(text), lengthOf(before, text)});
     set(before, startOf(text), number(before, 0));
   }
-  void settleOperands(Id<IrNode> id, Id<IrLocal> exception = {}) {
-    std::vector<Id<IrLocal>> operands(irOperands(program(), id).begin(),
-                                      irOperands(program(), id).end());
-    for (size_t i = 0; i < operands.size(); i++) {
-      bool isFirst = std::find(operands.begin(), operands.end(), operands[i]) ==
-                     operands.begin() + ptrdiff_t(i);
-      if (isFirst && operands[i] != exception && search.isCut(operands[i])) settle(id, operands[i]);
+  bool readsRest(Id<IrLocal> text) const { return text && starts.contains(text); }
+  /// Whether the node can work on the rest of the text that is its operand.
+  bool takesRest(Id<IrNode> id, int32_t position) const {
+    Id<IrLocal> text = operand(id, position);
+    switch (node(id).kind) {
+      case IrNodeKind::Retain:
+      case IrNodeKind::Release:
+      case IrNodeKind::LocalAddress: return true;
+      case IrNodeKind::Copy:
+      case IrNodeKind::CopyRetain: {
+        // The old value of a variable is only kept to be released.
+        auto isRelease = [&](Id<IrNode> use) { return node(use).kind == IrNodeKind::Release; };
+        return readsRest(node(id).destination) ||
+               std::ranges::all_of(search.text.usesOf(node(id).destination), isRelease);
+      }
+      case IrNodeKind::Compare:
+        return (node(id).operation == IrOperator::Equal ||
+                node(id).operation == IrOperator::NotEqual) &&
+               operand(id, 1 - position) != text && (position == 0 || !readsRest(operand(id, 0)));
+      case IrNodeKind::Call: {
+        const RestForm* form = search.forms.find(Id<IrFunction>{node(id).target});
+        return form != nullptr && std::ranges::count(form->texts, position) > 0;
+      }
+      case IrNodeKind::Builtin:
+        return position == 0 && readsRests(node(id).builtin) &&
+               std::ranges::count(irOperands(program(), id), text) == 1;
+      default: return false;
     }
+  }
+  /// The variables that the node needs without the letters that they have lost.
+  std::vector<Id<IrLocal>> neededBy(Id<IrNode> id) const {
+    std::vector<Id<IrLocal>> needed;
+    std::span<const Id<IrLocal>> operands = irOperands(program(), id);
+    for (size_t i = 0; i < operands.size(); i++) {
+      if (search.isCut(operands[i]) && !takesRest(id, int32_t(i))) needed.push_back(operands[i]);
+    }
+    Id<IrLocal> changed = changedVariable(search.text, id);
+    if (search.isCut(changed) && !search.cuts.contains(id)) needed.push_back(changed);
+    return needed;
   }
 
   Id<IrString> shortText(Id<IrLocal> value) const {
@@ -557,8 +585,8 @@ struct RestWriter {
                    isShortPlain(program().strings[constant->string].text);
     return isShort ? constant->string : Id<IrString>{};
   }
-  /// Whether the node compares the length of a rest with a number. The whole length is compared with
-  /// where so many letters of the rest end.
+  /// Whether the node compares the length of a rest with a number. The whole length is compared
+  /// with where so many letters of the rest end.
   bool compareLength(Id<IrNode> id) {
     Id<IrNode> length = search.text.definitionOf(operand(id, 0));
     std::optional<int64_t> number = counts.smallNumber(operand(id, 1));
@@ -568,13 +596,11 @@ struct RestWriter {
       return false;
     }
     Id<IrLocal> start = startOf(text);
-    Id<IrLocal> end =
-        *number == 0 ? start : binary(id, IrOperator::Add, start, operand(id, 1));
+    Id<IrLocal> end = *number == 0 ? start : binary(id, IrOperator::Add, start, operand(id, 1));
     change(id, node(id), {lengthOf(id, text), end});
     return true;
   }
 
-  bool readsRest(Id<IrLocal> text) const { return text && starts.contains(text); }
   void cutFront(Id<IrNode> id, Id<IrLocal> variable) {
     set(id, startOf(variable), placeOf(id, variable, operand(id, 1)));
     changes.removed.add(id);
@@ -593,11 +619,6 @@ struct RestWriter {
     int first = readsRest(operand(id, 0)) ? 0 : 1;
     Id<IrLocal> text = operand(id, first);
     Id<IrLocal> other = operand(id, 1 - first);
-    bool fits = (node(id).operation == IrOperator::Equal ||
-                 node(id).operation == IrOperator::NotEqual) &&
-                text != other;
-    settleOperands(id, fits ? text : Id<IrLocal>{});
-    if (!fits) return;
     IrNode test{.kind = IrNodeKind::Builtin,
                 .builtin = BuiltinOperation::StringPartEquals,
                 .type = boolType};
@@ -617,7 +638,6 @@ struct RestWriter {
   void readRest(Id<IrNode> id) {
     Id<IrLocal> text = operand(id, 0);
     Id<IrLocal> start = startOf(text);
-    settleOperands(id, text);
     IrNode row = node(id);
     switch (row.builtin) {
       case BuiltinOperation::StringLength:
@@ -645,14 +665,12 @@ struct RestWriter {
           return change(id, row, {text, start});
         }
         row.builtin = BuiltinOperation::StringPartEquals;
-        return change(
-            id, row,
-            {text, start, binary(id, IrOperator::Add, start, lengthOf(id, part)), part});
+        return change(id, row,
+                      {text, start, binary(id, IrOperator::Add, start, lengthOf(id, part)), part});
       }
       case BuiltinOperation::StringPartEquals: {
         Id<IrLocal> first = placeOf(id, text, operand(id, 1));
-        return change(id, row,
-                      {text, first, placeOf(id, text, operand(id, 2)), operand(id, 3)});
+        return change(id, row, {text, first, placeOf(id, text, operand(id, 2)), operand(id, 3)});
       }
       default: failCheck("reads no rest");
     }
@@ -667,8 +685,6 @@ struct RestWriter {
       if (takesRest) {
         Id<IrLocal> start = startOf(operands[i]);
         places.push_back(start ? start : number(id, 0));
-      } else if (search.isCut(operands[i])) {
-        settle(id, operands[i]);
       }
     }
     if (form == nullptr) return;
@@ -680,36 +696,13 @@ struct RestWriter {
   void rewrite(Id<IrNode> id) {
     if (node(id).kind == IrNodeKind::Call) return callForm(id);
     if (search.rests.contains(id) && readsRest(node(id).destination)) return shareText(id);
-    if (Id<IrLocal> variable = changedVariable(search.text, id); readsRest(variable)) {
-      if (search.cuts.contains(id)) return cutFront(id, variable);
-      settle(id, variable);
-    }
+    if (search.cuts.contains(id)) return cutFront(id, changedVariable(search.text, id));
     if (node(id).kind == IrNodeKind::Compare && compareLength(id)) return;
-    bool reads = std::ranges::any_of(irOperands(program(), id),
-                                     [&](Id<IrLocal> local) { return readsRest(local); });
-    if (!reads) return;
-    switch (node(id).kind) {
-      case IrNodeKind::Retain:
-      case IrNodeKind::Release:
-      case IrNodeKind::LocalAddress: return;
-      case IrNodeKind::Copy:
-      case IrNodeKind::CopyRetain: {
-        // The old value of a variable is only kept to be released.
-        auto isRelease = [&](Id<IrNode> use) { return node(use).kind == IrNodeKind::Release; };
-        if (!readsRest(node(id).destination) &&
-            !std::ranges::all_of(search.text.usesOf(node(id).destination), isRelease)) {
-          settleOperands(id);
-        }
-        return;
-      }
-      case IrNodeKind::Compare: return compare(id);
-      case IrNodeKind::Builtin:
-        if (readsRest(operand(id, 0)) && readsRests(node(id).builtin) &&
-            std::ranges::count(irOperands(program(), id), operand(id, 0)) == 1) {
-          return readRest(id);
-        }
-        return settleOperands(id);
-      default: return settleOperands(id);
+    std::span<const Id<IrLocal>> operands = irOperands(program(), id);
+    for (size_t i = 0; i < operands.size(); i++) {
+      if (!readsRest(operands[i]) || !takesRest(id, int32_t(i))) continue;
+      if (node(id).kind == IrNodeKind::Compare) return compare(id);
+      if (node(id).kind == IrNodeKind::Builtin) return readRest(id);
     }
   }
   /// Notes where the new value of a variable begins.
@@ -717,9 +710,7 @@ struct RestWriter {
     Id<IrLocal> start = startOf(node(id).destination);
     if (!start) return;
     bool isCopy = node(id).kind == IrNodeKind::Copy || node(id).kind == IrNodeKind::CopyRetain;
-    Id<IrLocal> from = nextStart              ? nextStart
-                       : isCopy               ? startOf(operand(id, 0))
-                                              : Id<IrLocal>{};
+    Id<IrLocal> from = nextStart ? nextStart : isCopy ? startOf(operand(id, 0)) : Id<IrLocal>{};
     set(next, start, from ? from : number(next, 0));
     nextStart = {};
   }
@@ -748,6 +739,31 @@ struct RestWriter {
       hasChanged = starts.size() > before;
     }
   }
+  /// Before which nodes the variables lose their letters that others need without them: right where
+  /// they have got their values, so that a text is the same while an expression is evaluated.
+  std::vector<std::vector<Id<IrLocal>>> findSettled(const std::vector<Id<IrNode>>& nodes) const {
+    std::vector<std::vector<Id<IrLocal>>> settled(nodes.size());
+    Map<Id<IrLocal>, size_t> since;
+    for (size_t i = 0; i < nodes.size(); i++) {
+      for (Id<IrLocal> text : neededBy(nodes[i])) {
+        std::vector<Id<IrLocal>>& place = settled[since.valueOr(text, 0)];
+        if (std::ranges::count(place, text) == 0) place.push_back(text);
+      }
+      Id<IrLocal> changed = changedVariable(search.text, nodes[i]);
+      for (Id<IrLocal> text : {changed, node(nodes[i]).destination}) {
+        if (search.isCut(text)) since[text] = i + 1;
+      }
+    }
+    return settled;
+  }
+  void rewriteBlock(const std::vector<Id<IrNode>>& nodes) {
+    std::vector<std::vector<Id<IrLocal>>> settled = findSettled(nodes);
+    for (size_t i = 0; i < nodes.size(); i++) {
+      for (Id<IrLocal> text : settled[i]) settle(nodes[i], text);
+      rewrite(nodes[i]);
+      if (i + 1 < nodes.size()) noteStart(nodes[i], nodes[i + 1]);
+    }
+  }
   void countLetters() {
     for (Id<IrBlock> block : program().functions[function].blocks) {
       for (Id<IrNode> id : program().blocks[block].nodes) {
@@ -757,7 +773,8 @@ struct RestWriter {
             search.text.isOperation(id, BuiltinOperation::StringPartEquals)) {
           text = operand(id, 0);
         }
-        bool isNeeded = readsRest(text) || (search.rests.contains(id) && readsRest(node(id).destination));
+        bool isNeeded =
+            readsRest(text) || (search.rests.contains(id) && readsRest(node(id).destination));
         if (isNeeded) letters.add(id, counts.at(id, text));
       }
     }
@@ -775,11 +792,7 @@ struct RestWriter {
     Id<IrNode> first = program().blocks[blocks[0]].nodes[0];
     for (Id<IrLocal> text : fresh) set(first, startOf(text), number(first, 0));
     for (Id<IrBlock> block : blocks) {
-      const std::vector<Id<IrNode>> nodes = program().blocks[block].nodes;
-      for (size_t i = 0; i < nodes.size(); i++) {
-        rewrite(nodes[i]);
-        if (i + 1 < nodes.size()) noteStart(nodes[i], nodes[i + 1]);
-      }
+      rewriteBlock(program().blocks[block].nodes);
     }
     changeNodes(program(), function, changes);
   }

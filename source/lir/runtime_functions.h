@@ -49,6 +49,7 @@ enum class RuntimeFunction : uint16_t {
   StringUtf16,
   StringFind,
   StringFindBehind,
+  StringFailIndex,
   StringSlice,
   StringPartEquals,
   StringTrim,

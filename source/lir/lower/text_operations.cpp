@@ -166,18 +166,18 @@ Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node) {
   Id<LirBlock> failing = lirNewBlock(module);
   if (node.integer == 0) {
     Id<LirBlock> next = lirNewBlock(module);
-    lirCondBranch(module,
-                  lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, index,
-                                constInt64(state, 0)),
-                  next, failing);
+    lirCondBranch(
+        module,
+        lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, index, constInt64(state, 0)),
+        next, failing);
     module.currentBlock = next;
   }
   lirCondBranch(module, lirIntCompare(module, LirCompareCode::UnsignedLess, place, count), passing,
                 failing);
   module.currentBlock = failing;
   Id<LirNode> length = lirNewNode(module, LirOpKind::Subtract, Int64, count, start);
-  callRuntimeFunction(state, RuntimeFunction::FailIndex, {index, length, constInt64(state, 0)},
-                      node.location);
+  callRuntimeFunction(state, RuntimeFunction::StringFailIndex,
+                      {index, length, locationValue(state, node.location)}, node.location);
   lirUnreachable(module);
   module.currentBlock = passing;
   return callRuntimeFunction(state, RuntimeFunction::StringAt,
