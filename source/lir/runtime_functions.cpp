@@ -34,6 +34,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringAppendInt, {"rt_string_append_int", {Address, Int64}}},
     {F::StringAppendPart, {"rt_string_append_part", {Address, String, Int64, Int64}}},
     {F::StringAppendUint, {"rt_string_append_uint", {Address, Int64}}},
+    {F::NumberLetters, {"rt_number_letters", {Int64, Int8}, Int64}},
     {F::StringJoinParts, {"rt_string_join_parts", {Int64, Address}, String}},
     {F::StringFormatParts, {"rt_string_format_parts", {Int64, Address}, String}},
     {F::StringAt, {"rt_string_at", {String, Int64, Location}, Int32}},

@@ -35,6 +35,7 @@ enum class RuntimeFunction : uint16_t {
   StringAppendInt,
   StringAppendPart,
   StringAppendUint,
+  NumberLetters,
   StringJoinParts,
   StringFormatParts,
   StringAt,

@@ -64,8 +64,22 @@ bool mergeEqualPhis(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
-/// Computes floats two at a time that go the same way to neighbouring places in memory.
-bool pairFloats(LirOptimizer& optimizer);
+/// Numbers that fit a register together.
+struct GroupShape {
+  LirValueType item{};
+  int count = 0;
+  LirValueType group{};
+};
+/// Larger groups come first.
+constexpr GroupShape groupShapes[] = {
+    {LirValueType::Float32, 4, LirValueType::ShortQuad},
+    {LirValueType::Int32, 4, LirValueType::ShortQuad},
+    {LirValueType::Float64, 2, LirValueType::FloatPair},
+    {LirValueType::Float32, 2, LirValueType::ShortPair},
+    {LirValueType::Int32, 2, LirValueType::ShortPair},
+};
+/// Computes numbers at once that go the same way to neighbouring places in memory.
+bool groupValues(LirOptimizer& optimizer, const GroupShape& shape);
 /// Lets divisions by constants that round down need no correction.
 bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes

@@ -508,6 +508,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
       offerToOptimizer(state, Run::StringAppendChar);
+      offerToOptimizer(state, Run::NumberLetters);
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }
