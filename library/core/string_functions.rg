@@ -514,6 +514,18 @@ extend Runtime:
             return difference & ~(-1 << size * 8) == 0
         return self.same_bytes(self.rt_string_data(text), self.rt_string_data(part), size)
 
+    # The same for what begins at the character `start`, which is not behind the end.
+    rt_string_rest_starts_with(text=string, start=int, part=string) -> bool:
+        object = Machine.text_address(text)
+        size = self.rt_string_byte_length(part)
+        first = self.byte_offset(object, start)
+        if size > self.rt_string_byte_length(text) - first:
+            return false
+        if size < 8:
+            # Texts begin at whole words, which can always be read.
+            return self.short_word(object, first, size) == Memory.load_i64(self.rt_string_data(part)) & ~(-1 << size * 8)
+        return self.same_bytes(self.rt_string_data(text) + first, self.rt_string_data(part), size)
+
     rt_string_ends_with(text=string, part=string) -> bool:
         size = self.rt_string_byte_length(part)
         start = self.rt_string_byte_length(text) - size

@@ -108,7 +108,7 @@ enum class BuiltinOperation : uint8_t {
   StringRestAt,      // string, int start, int -> char: of what begins there. `integer` 1: the index is
                      // not negative
   // string, int start -> bool: whether some ASCII letters, `string`, stand there, and nothing behind
-  // them when `integer` is 1
+  // them when `integer` is 1. With another string: whether that stands there
   StringRestStartsWith,
   ListCopy,          // list -> list (owned)
   MapCopy,           // map -> map (owned)

@@ -659,14 +659,10 @@ struct RestWriter {
       }
       case BuiltinOperation::StringStartsWith: {
         Id<IrLocal> part = operand(id, 1);
-        if (Id<IrString> known = shortText(part)) {
-          row.builtin = BuiltinOperation::StringRestStartsWith;
-          row.string = known;
-          return change(id, row, {text, start});
-        }
-        row.builtin = BuiltinOperation::StringPartEquals;
-        return change(id, row,
-                      {text, start, binary(id, IrOperator::Add, start, lengthOf(id, part)), part});
+        row.builtin = BuiltinOperation::StringRestStartsWith;
+        row.string = shortText(part);
+        if (row.string) return change(id, row, {text, start});
+        return change(id, row, {text, start, part});
       }
       case BuiltinOperation::StringPartEquals: {
         Id<IrLocal> first = placeOf(id, text, operand(id, 1));

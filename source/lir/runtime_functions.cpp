@@ -49,6 +49,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringUtf16, {"rt_string_utf16", {String, Descriptor}, Object}},
     {F::StringFind, {"rt_string_find", {String, String, Address}, Int8}},
     {F::StringFindBehind, {"rt_string_find_behind", {String, String, Int64, Address}, Int8}},
+    {F::StringRestStartsWith, {"rt_string_rest_starts_with", {String, Int64, String}, Int8}},
     {F::StringFailIndex, {"rt_string_fail_index", {Int64, Int64, Location}}},
     {F::StringSlice, {"rt_string_slice", {String, Int64, Int64}, String}},
     {F::StringPartEquals, {"rt_string_part_equals", {String, Int64, Int64, String}, Int8}},

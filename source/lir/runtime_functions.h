@@ -50,6 +50,7 @@ enum class RuntimeFunction : uint16_t {
   StringUtf16,
   StringFind,
   StringFindBehind,
+  StringRestStartsWith,
   StringFailIndex,
   StringSlice,
   StringPartEquals,

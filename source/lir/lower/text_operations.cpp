@@ -188,6 +188,10 @@ Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> string = operandValue(state, node, 0);
   Id<LirNode> place = operandAsInt(state, node, 1);
+  if (node.operands.count == 3) {
+    return callRuntimeFunction(state, RuntimeFunction::StringRestStartsWith,
+                               {string, place, operandValue(state, node, 2)});
+  }
   Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::count));
   Id<LirNode> result = lirNewStackSlot(module, 1, 1);
   Id<LirBlock> behind = lirNewBlock(module);
