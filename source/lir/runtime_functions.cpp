@@ -52,6 +52,7 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringRestStartsWith, {"rt_string_rest_starts_with", {String, Int64, String}, Int8}},
     {F::StringFailIndex, {"rt_string_fail_index", {Int64, Int64, Location}}},
     {F::StringSlice, {"rt_string_slice", {String, Int64, Int64}, String}},
+    {F::StringByteOffset, {"rt_string_byte_offset", {String, Int64}, Int64}},
     {F::StringPartEquals, {"rt_string_part_equals", {String, Int64, Int64, String}, Int8}},
     {F::StringTrim, {"rt_string_trim", {String}, String}},
     {F::StringToUpper, {"rt_string_to_upper", {String}, String}},

@@ -53,6 +53,7 @@ enum class RuntimeFunction : uint16_t {
   StringRestStartsWith,
   StringFailIndex,
   StringSlice,
+  StringByteOffset,
   StringPartEquals,
   StringTrim,
   StringToUpper,

@@ -405,6 +405,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringNextPart:
       return call(Run::StringNextPart, {value(0), value(1), value(2), location()});
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
+    case Op::StringLendBytes: return lowerStringLendBytes(state, node);
+    case Op::StringLendPart: return lowerStringLendPart(state, node);
     case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
     case Op::StringByte: return lowerStringByte(state, node);
     case Op::StringFind:
