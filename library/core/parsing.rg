@@ -2,6 +2,39 @@
 
 extend Runtime:
     rt_string_parse_int(text=string, result=int) -> bool:
+        start = self.rt_string_data(text)
+        size = self.rt_string_byte_length(text)
+        if start & 7 == 0 and size > 0 and size <= 8:
+            digits = (Memory.load_i64(start) ^ 0x3030303030303030) << (8 - size) * 8
+            if (digits | digits + 0x7676767676767676) & -0x7f7f7f7f7f7f7f80 == 0:
+                Memory.store_64(result, self.join_digits(digits))
+                return true
+        return self.parse_long_int(text, result)
+
+    # The number that eight digits make, each in a byte, the first in the lowest one.
+    join_digits(digits=int) -> int:
+        pairs = digits * 10 + (digits >> 8)
+        first = (pairs & 0xff000000ff) * 0xf424000000064
+        second = (pairs >> 16 & 0xff000000ff) * 0x271000000001
+        return first + second >> 32
+
+    parse_long_int(text=string, result=int) -> bool:
+        at = self.rt_string_data(text)
+        end = at + self.rt_string_byte_length(text)
+        negative = at < end and Memory.load_u8(at) == int(char("-"))
+        at += 1 if negative else 0
+        if at < end and end - at <= 18:  # so many digits fit in any case
+            value = 0
+            while at < end and self.is_digit(Memory.load_u8(at)):
+                value = value * 10 + Memory.load_u8(at) - int(char("0"))
+                at += 1
+            if at == end:
+                Memory.store_64(result, -value if negative else value)
+                return true
+        return self.parse_any_int(text, result)
+
+    # With white space around it, with signs and underscores, or too large.
+    parse_any_int(text=string, result=int) -> bool:
         parser = self.open_parser(text)
         negative = self.parse_sign(parser)
         value = 0
