@@ -126,11 +126,11 @@ int32_t assignSlots(FunctionPlan& plan, std::vector<Id<LirNode>> values, int32_t
     if (offset >= 0) plan.locations[id].data = plan.machine.firstStackArgument + offset;
     return offset >= 0;
   });
-  // The few pairs of floats take two slots each for themselves.
+  // The few groups of floats take two slots each for themselves.
   std::erase_if(values, [&plan, &end](Id<LirNode> id) {
-    bool isPair = plan.at(id).type == LirValueType::FloatPair;
-    if (isPair) plan.locations[id].data = end -= sizeOf(LirValueType::FloatPair);
-    return isPair;
+    bool isWide = sizeOf(plan.at(id).type) > 8;
+    if (isWide) plan.locations[id].data = end -= sizeOf(plan.at(id).type);
+    return isWide;
   });
   if (values.empty()) return end;
   RegisterLists slots{.areSlots = true};

@@ -44,15 +44,19 @@ void selectConditionalBranch(Generator& generator, const LirNode& node) {
   emitJumpToBlock(generator, order.other);
 }
 
-/// For pairs of floats. The processor that has them declares functions of its own, which come
+/// For groups of numbers. The processor that has them declares functions of its own, which come
 /// first.
 template <typename Generator>
 void selectJoinedFloats(Generator&, Id<LirNode>) {
-  failCheck("this processor has no pairs of floats");
+  failCheck("this processor has no groups of numbers");
 }
 template <typename Generator>
-void selectPairItem(Generator&, Id<LirNode>) {
-  failCheck("this processor has no pairs of floats");
+void selectGroupItem(Generator&, Id<LirNode>) {
+  failCheck("this processor has no groups of numbers");
+}
+template <typename Generator>
+void selectEachInteger(Generator&, Id<LirNode>) {
+  failCheck("this processor has no groups of numbers");
 }
 
 /// Hands the node to the function of its kind.
@@ -106,7 +110,8 @@ void selectInstruction(Generator& generator, Id<LirNode> id) {
     case LirOpKind::BitCast: return selectBitCast(generator, id);
     case LirOpKind::Select: return selectSelect(generator, id);
     case LirOpKind::JoinFloats: return selectJoinedFloats(generator, id);
-    case LirOpKind::PairItem: return selectPairItem(generator, id);
+    case LirOpKind::GroupItem: return selectGroupItem(generator, id);
+    case LirOpKind::EachInteger: return selectEachInteger(generator, id);
     case LirOpKind::Call:
     case LirOpKind::CallIndirect: return selectCall(generator, id);
     case LirOpKind::Intrinsic: return selectIntrinsic(generator, id);

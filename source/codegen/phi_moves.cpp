@@ -11,7 +11,7 @@ bool hasPlace(const FunctionPlan& plan, Id<LirNode> value) {
 PhiPlace placeOf(const FunctionPlan& plan, Id<LirNode> value) {
   ValueLocation location = plan.locations[value];
   return {location, location.kind == LocationKind::Register && isFloatNode(plan.at(value)),
-          plan.at(value).type == LirValueType::FloatPair};
+          sizeOf(plan.at(value).type) > 8};
 }
 
 /// Calls `visit` with each phi that has a place, and its value.

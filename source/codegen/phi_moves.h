@@ -10,7 +10,7 @@ namespace rung {
 struct PhiPlace {
   ValueLocation location{};
   bool isFloat = false;  // a register for floats
-  bool isPair = false;   // of floats, which take two slots
+  bool isWide = false;   // of 16 bytes, which take two slots
 
   friend bool operator==(const PhiPlace& a, const PhiPlace& b) {
     return a.location == b.location && a.isFloat == b.isFloat;

@@ -497,6 +497,8 @@ bool worksInPlace(LirOpKind kind) {
     case LirOpKind::Negate:
     case LirOpKind::Not:
     case LirOpKind::FloatNegate:
+    case LirOpKind::JoinFloats:
+    case LirOpKind::EachInteger:
     case LirOpKind::Truncate:
     case LirOpKind::ZeroExtend:
     case LirOpKind::SignExtend: return true;
@@ -626,8 +628,8 @@ int chooseRegister(AllocationState& state, const Candidate& candidate, bool isSp
 int chooseRegister(AllocationState& state, const Candidate& candidate) {
   int64_t crossed = candidate.crossedWeight;
   // Calls keep only the lower half of a register.
-  bool isPair = state.module.nodes[candidate.node].type == LirValueType::FloatPair;
-  if (isPair && crossed > 0) return noRegister;
+  bool isWide = sizeOf(state.module.nodes[candidate.node].type) > 8;
+  if (isWide && crossed > 0) return noRegister;
   if (crossed > 0 && crossed < plainWeight) return chooseRegister(state, candidate, true);
   int result = chooseRegister(state, candidate, false);
   if (result == noRegister && crossed > 0 && crossed * 2 < candidate.weight) {

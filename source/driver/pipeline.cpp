@@ -267,7 +267,7 @@ void optimizeLowLevelIr(TargetBuild& build, LowIrModule& module) {
         .rotateLoops = gainsFromRotatedLoops(build.pair),
         .makeSwitches = options.useVirtualMachine || hasJumpTables(build.pair),
         .keepLoopHeaders = isWeb,
-        .pairFloats = !options.useVirtualMachine && build.pair.architecture == Architecture::X64};
+        .groupsValues = !options.useVirtualMachine && build.pair.architecture == Architecture::X64};
     readPassLimit(passes);
     runLirOptimizer(module, passes, keptFunctions(build));
     if (const CodeCache* kept = keptFunctions(build)) {

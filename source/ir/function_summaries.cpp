@@ -57,6 +57,22 @@ void addElementValues(const AnalysisState& state, Id<Type> type,
   }
 }
 
+/// The address lies in a record or array that the current function keeps in a variable of its own.
+bool isInOwnVariable(const AnalysisState& state, Id<IrLocal> address) {
+  while (!isParameter(state, address) &&
+         analysisTypeKind(state, currentLocalType(state, address)) == TypeKind::Address) {
+    Id<IrNode> definition = findSoleDefinition(state, address);
+    if (!definition) return false;
+    const IrNode& node = state.program.nodes[definition];
+    bool isPart = node.kind == IrNodeKind::FieldAddress ||
+                  (node.kind == IrNodeKind::ElementAddress &&
+                   analysisTypeKind(state, node.type) == TypeKind::Array);
+    if (!isPart) return node.kind == IrNodeKind::LocalAddress;
+    address = irOperand(state.program, definition, 0);
+  }
+  return false;
+}
+
 int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLocation>& locations,
                     std::vector<Id<IrFunction>>& callees, EffectView view) {
   const IrNode& node = state.program.nodes[id];
@@ -420,6 +436,7 @@ int summarizeNodeEffects(AnalysisState& state, Id<IrNode> id,
   std::span<const Id<IrLocal>> operands = irOperands(program, id);
   switch (node.kind) {
     case IrNodeKind::Store: {
+      if (view == EffectView::FromOutside && isInOwnVariable(state, operands[0])) return 0;
       Id<Type> type = currentLocalType(state, operands[1]);
       bool isUnknown = valueLocations(state, operands[0], locations, view);
       if (isStructOrArrayType(state, type)) locations.push_back(wholeValueLocation(state, type));

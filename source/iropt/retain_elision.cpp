@@ -6,6 +6,7 @@
 #include "iropt/exchanged_values.h"
 #include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/lent_texts.h"
 #include "iropt/lent_records.h"
 #include "iropt/new_entries.h"
 #include "iropt/record_views.h"
@@ -440,6 +441,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   addNewEntries(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
+  lendTexts(state, flow);
 }
 
 }  // namespace rung

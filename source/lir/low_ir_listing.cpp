@@ -54,7 +54,8 @@ constexpr KindTable<LirOpKind, std::string_view> mnemonics({
     {LirOpKind::BitCast, "bitcast"},
     {LirOpKind::Select, "select"},
     {LirOpKind::JoinFloats, "join"},
-    {LirOpKind::PairItem, "item"},
+    {LirOpKind::GroupItem, "item"},
+    {LirOpKind::EachInteger, "each"},
     {LirOpKind::Call, "call"},
     {LirOpKind::CallIndirect, "call_value"},
     {LirOpKind::Intrinsic, "intrinsic"},
@@ -76,6 +77,8 @@ constexpr KindTable<LirValueType, std::string_view> typeNames({
     {LirValueType::Float64, "f64"},
     {LirValueType::Pointer, "ptr"},
     {LirValueType::FloatPair, "2xf64"},
+    {LirValueType::ShortPair, "2x32"},
+    {LirValueType::ShortQuad, "4x32"},
 });
 
 constexpr KindTable<LirCompareCode, std::string_view> compareWords({
@@ -158,6 +161,10 @@ std::string printNodeRest(const LowIrModule& module, const LirNode& node) {
     case LirOpKind::ConditionalBranch:
       return joinTexts(" ", operand(node.a), ", ", block(node.target), ", ",
                        block(node.falseTarget));
+    case LirOpKind::GroupItem: return joinTexts(" ", type, " ", operand(node.a), ", ", node.code);
+    case LirOpKind::EachInteger:
+      return joinTexts(" ", mnemonics[LirOpKind(node.code)], " ", type, " ", operand(node.a), ", ",
+                       node.b ? operand(node.b) : std::to_string(node.immediate));
     case LirOpKind::Return: return node.a ? " " + operand(node.a) : "";
     case LirOpKind::Phi: {
       std::string text = joinTexts(" ", type, " ");

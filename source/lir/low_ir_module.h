@@ -23,9 +23,12 @@ enum class LirValueType : uint8_t {
   Int64,
   Float32,
   Float64,
-  Pointer,    // 8 bytes, on 32-bit targets with a high half of 0
-  FloatPair,  // two of `Float64`. Only x64 has it: see `pairFloats`
-  Last = FloatPair,
+  Pointer,  // 8 bytes, on 32-bit targets with a high half of 0
+  // Several numbers at once. Only x64 has them: see `groupValues`
+  FloatPair,  // two of `Float64`
+  ShortPair,  // two of `Float32` or `Int32`
+  ShortQuad,  // four of them
+  Last = ShortQuad,
 };
 
 /// What a number or reference in memory is a part of. One that stands directly in a record is no
@@ -163,8 +166,12 @@ enum class LirOpKind : uint8_t {
   FloatTruncate,      // 64 to 32 bits
   BitCast,            // the bits of a as another type of the same width
   Select,             // b when the truth value a is not 0, else c
-  JoinFloats,         // the floats a and b as a pair
-  PairItem,           // of the pair a: the first float, with `code` 1 the second one
+  JoinFloats,         // the floats a and b as a pair, or two pairs as a quad. A quad of one
+                      // float a, which is b, too, has it four times
+  GroupItem,          // of the pair or quad a: the float with the number `code`. With the type of
+                      // a, it is everywhere in the result
+  EachInteger,        // what the `LirOpKind` in `code` gives for each of the integers of 32 bits in
+                      // a and b; shifts are by `immediate`
   Call,               // of function or external `symbol` with the operands
   CallIndirect,       // of the address a with the operands
   Intrinsic,          // the `LirIntrinsicKind` in `code` with the operands
@@ -236,7 +243,8 @@ constexpr KindTable<LirOpKind, LirOpGroup> lirOpGroups({
     {LirOpKind::BitCast, LirOpGroup::Computation},
     {LirOpKind::Select, LirOpGroup::Computation},
     {LirOpKind::JoinFloats, LirOpGroup::Computation},
-    {LirOpKind::PairItem, LirOpGroup::Computation},
+    {LirOpKind::GroupItem, LirOpGroup::Computation},
+    {LirOpKind::EachInteger, LirOpGroup::Computation},
     {LirOpKind::Call, LirOpGroup::Call},
     {LirOpKind::CallIndirect, LirOpGroup::Call},
     {LirOpKind::Intrinsic, LirOpGroup::Call},
@@ -427,7 +435,7 @@ struct LowIrModule {
   bool compactCalls = false;  // call sites have no locations; failures name no place
   Id<LirFunction> compactCallTarget{};
   bool isCalledAtEnd = false;  // outside code may call it when the program has failed
-  bool stackChecks = false;  // functions grow their stack when it is short
+  bool stackChecks = false;    // functions grow their stack when it is short
   Set<Id<LirFunction>> noStackCheck;
   Id<LirSymbol> threadBlock{};         // set with `stackChecks`
   bool usesThreads = false;            // a register holds the address of this thread's block
@@ -512,12 +520,19 @@ constexpr bool isCommutative(LirOpKind kind) {
     default: return false;
   }
 }
+/// Whether the value has several numbers.
+constexpr bool isGroup(LirValueType type) { return type >= LirValueType::FloatPair; }
+/// Of a group, that of one of its numbers as a float.
+constexpr LirValueType itemType(LirValueType type) {
+  if (!isGroup(type)) return type;
+  return type == LirValueType::FloatPair ? LirValueType::Float64 : LirValueType::Float32;
+}
+/// Groups count as floats, whatever their numbers are: they live in the same registers.
 constexpr bool isFloat(LirValueType type) {
-  return type == LirValueType::Float32 || type == LirValueType::Float64 ||
-         type == LirValueType::FloatPair;
+  return type == LirValueType::Float32 || type == LirValueType::Float64 || isGroup(type);
 }
 constexpr int sizeOf(LirValueType type) {
-  constexpr int sizes[] = {0, 1, 2, 4, 8, 4, 8, 8, 16};
+  constexpr int sizes[] = {0, 1, 2, 4, 8, 4, 8, 8, 16, 8, 16};
   return sizes[int(type)];
 }
 constexpr LirCompareCode compareCode(const LirNode& node) { return LirCompareCode(node.code); }

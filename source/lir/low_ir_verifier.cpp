@@ -56,6 +56,18 @@ bool callFits(const VerifierState& state, const LirNode& call) {
   return call.type == LirValueType::None || fits(call.type, callee.resultType);
 }
 
+/// Whether the node can join two values of this type.
+bool makesGroup(const LirNode& join, LirValueType joined) {
+  switch (join.type) {
+    case LirValueType::FloatPair: return joined == LirValueType::Float64;
+    case LirValueType::ShortPair: return joined == LirValueType::Float32;
+    case LirValueType::ShortQuad:
+      return joined == LirValueType::ShortPair ||
+             (joined == LirValueType::Float32 && join.a == join.b);
+    default: return false;
+  }
+}
+
 /// What is wrong with the fields and the operand types of a node.
 std::string_view findTypeFault(const VerifierState& state, const LirNode& node) {
   const LirValueType type = node.type;
@@ -150,11 +162,15 @@ std::string_view findTypeFault(const VerifierState& state, const LirNode& node) 
           a == LirValueType::Int8 && type != LirValueType::None && fits(b, type) && fits(c, type),
           "a select has a truth value and two values of its type");
     case LirOpKind::JoinFloats:
-      return unless(type == LirValueType::FloatPair && a == LirValueType::Float64 && b == a,
-                    "two floats make a pair");
-    case LirOpKind::PairItem:
-      return unless(type == LirValueType::Float64 && a == LirValueType::FloatPair,
-                    "a pair has two floats");
+      return unless(b == a && makesGroup(node, a), "two floats make a pair, and two pairs a quad");
+    case LirOpKind::GroupItem:
+      return unless(isGroup(a) && (type == itemType(a) || type == a) &&
+                        node.code * sizeOf(itemType(a)) < sizeOf(a),
+                    "an item is one of the floats of a group");
+    case LirOpKind::EachInteger:
+      return unless((type == LirValueType::ShortPair || type == LirValueType::ShortQuad) &&
+                        a == type && (b == type || !node.b),
+                    "groups of integers have operands of their type");
     case LirOpKind::Call: return unless(callFits(state, node), "the call does not fit its callee");
     case LirOpKind::CallIndirect: return unless(isWord(a), "the callee is an address");
     case LirOpKind::Intrinsic:

@@ -427,8 +427,8 @@ struct ColumnWriter {
     for (Id<LirNode> value : next.leaving) {
       if (!next.pairs.contains(value)) continue;
       Id<LirNode> pair = *both.find(value);
-      first.add(value, path.write(LirOpKind::PairItem, LirValueType::Float64, pair));
-      second.add(value, path.write(LirOpKind::PairItem, LirValueType::Float64, pair));
+      first.add(value, path.write(LirOpKind::GroupItem, LirValueType::Float64, pair));
+      second.add(value, path.write(LirOpKind::GroupItem, LirValueType::Float64, pair));
       nodeAt(optimizer, *second.find(value)).code = 1;
     }
   }

@@ -56,11 +56,15 @@ IndexTest readTest(const LirOptimizer& optimizer, Id<LirBlock> block) {
   return isTest ? IndexTest{block, length, start, index} : IndexTest{};
 }
 
-/// Whether it does not matter if the program ends before or behind the block.
-bool onlyReads(const LirOptimizer& optimizer, Id<LirBlock> block) {
+/// Whether it does not matter if the program ends before or behind the block. Nobody reads its
+/// values then, unless something is called at the end.
+bool canEndBefore(const LirOptimizer& optimizer, Id<LirBlock> block) {
   const std::vector<Id<LirNode>>& nodes = optimizer.module.blocks[block].nodes;
   return std::all_of(nodes.begin(), nodes.end() - 1, [&optimizer](Id<LirNode> id) {
-    return nodeAt(optimizer, id).kind == LirOpKind::Load || isNumberable(optimizer, id);
+    const LirNode& node = nodeAt(optimizer, id);
+    bool isValue =
+        node.kind == LirOpKind::Store && isTyped(node) && !optimizer.module.isCalledAtEnd;
+    return isValue || node.kind == LirOpKind::Load || isNumberable(optimizer, id);
   });
 }
 
@@ -90,7 +94,7 @@ std::vector<Test> findTests(const LirOptimizer& optimizer, const Test& first,
                             Test (&read)(const LirOptimizer&, Id<LirBlock>)) {
   std::vector<Test> tests{first};
   Id<LirBlock> block = onlyNext(optimizer, first.block);
-  for (size_t i = 0; block && i < maximumBlocks && onlyReads(optimizer, block); i++) {
+  for (size_t i = 0; block && i < maximumBlocks && canEndBefore(optimizer, block); i++) {
     Test test = read(optimizer, block);
     if (test.length == first.length && test.number == first.number) tests.push_back(test);
     block = onlyNext(optimizer, block);

@@ -67,7 +67,7 @@ void reload(const LongBlock& block, size_t place, const std::vector<int>& writes
   Id<LirNode> original = block.nodes[place];
   const LirNode& node = nodeAt(block.optimizer, original);
   const std::vector<size_t>* users = block.users.find(original);
-  if (node.kind != LirOpKind::Load || node.type == LirValueType::FloatPair) return;
+  if (node.kind != LirOpKind::Load || isGroup(node.type)) return;
   if (users == nullptr || users->size() < 2) return;
   Id<LirNode> load = original;
   size_t last = users->front();
@@ -103,7 +103,7 @@ bool reloadIfCrowded(LirOptimizer& optimizer, Id<LirBlock> id, Id<LirNode> resul
 }  // namespace
 
 bool reloadInCrowdedBlocks(LirOptimizer& optimizer) {
-  if (!optimizer.options.pairFloats) return false;  // others have more registers
+  if (!optimizer.options.groupsValues) return false;  // others have more registers
   Id<LirNode> result = findPrivateResult(optimizer);
   bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {

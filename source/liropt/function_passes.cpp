@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 #include "platform/platform.h"
 
 namespace rung {
@@ -92,6 +92,12 @@ bool addsLetters(LirOptimizer& optimizer) {
   return found;
 }
 
+bool appendsNumbers(LirOptimizer& optimizer) {
+  bool found = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) { found |= appendsNumber(optimizer, node); });
+  return found;
+}
+
 void turnSlotsIntoValues(LirOptimizer& optimizer) {
   for (int round = 0; round < maximumSlotRounds; round++) {
     bool changed = runPass(optimizer, "optimizeSlotMemory", optimizeSlotMemory);
@@ -162,7 +168,7 @@ void finishLoops(LirOptimizer& optimizer) {
     runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
     mergeEqualValues(optimizer);
   }
-  if (optimizer.options.pairFloats && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
+  if (optimizer.options.groupsValues && runPass(optimizer, "pairColumns", pairColumns, simplify)) {
     hoistFromCopies(optimizer);
   }
   runPass(optimizer, "separateLongSearches", separateLongSearches, simplify);
@@ -179,6 +185,16 @@ void finishLoops(LirOptimizer& optimizer) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
   }
+}
+
+bool groupAllValues(LirOptimizer& optimizer) {
+  bool changed = false;
+  for (const GroupShape& shape : groupShapes) {
+    changed |= runPass(
+        optimizer, "groupValues",
+        [&shape](LirOptimizer& state) { return groupValues(state, shape); }, AfterPass::Simplify);
+  }
+  return changed;
 }
 
 void verifyPass(LirOptimizer& optimizer, std::string_view name) {
@@ -259,11 +275,13 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "joinByteReads", joinByteReads, simplify);
   changed |= runPass(optimizer, "dropOverwrittenWords", dropOverwrittenWords);
   changed |= runPass(optimizer, "branchToPlainDivisions", branchToPlainDivisions);
-  if (optimizer.options.pairFloats && runPass(optimizer, "pairFloats", pairFloats, simplify)) {
+  if (optimizer.options.groupsValues && groupAllValues(optimizer)) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  if (optimizer.options.rotateLoops)
+    changed |= runPass(optimizer, "joinPassedFields", joinPassedFields, simplify);
   changed |= runPass(optimizer, "storeResultsEarly", storeResultsEarly, simplify);
   changed |= runPass(optimizer, "testExtremeIndexesFirst", testExtremeIndexesFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
@@ -319,6 +337,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
+  if (appendsNumbers(optimizer)) runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   runPass(optimizer, "joinPushesOfArms", joinPushesOfArms, simplify);
   runPass(
       optimizer, "shortenAppends",

@@ -67,6 +67,7 @@ struct KnownFunctions {
   Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAppendInt{};
   Id<LirFunction> stringAppendUint{};
+  Id<LirFunction> numberLetters{};
   Id<LirFunction> stringInsert{};
   Id<LirFunction> stringInsertChar{};
   Id<LirFunction> stringPutInFront{};
@@ -111,7 +112,7 @@ struct LirOptimizerOptions {
   bool rotateLoops = true;       // for targets with 64-bit pointers
   bool makeSwitches = false;     // chains of compares become switches in the end
   bool keepLoopHeaders = false;  // for the web, whose loops have one entry each
-  bool pairFloats = false;       // for x64
+  bool groupsValues = false;     // for x64
   InlineThresholds thresholds = inlineThresholds(6);
   // To find the pass behind a wrong program:
   bool verifyPasses = false;     // ends the compiler at the first one that leaves a fault

@@ -21,9 +21,9 @@ StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
                                 copiesLast, graph, blockPosition, replacement, mark, lastMark,
                                 functionNodes, newConstants, privateSlots, passCount, places] =
       optimizer;
-  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, thresholds, verifyPasses,
+  const auto& [rotateLoops, makeSwitches, keepLoopHeaders, groupsValues, thresholds, verifyPasses,
                lastPass] = options;
-  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, pairFloats, verifyPasses}) {
+  for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, groupsValues, verifyPasses}) {
     mixValue(hasher, flag);
   }
   mixValue(hasher, lastPass);

@@ -40,6 +40,7 @@ void simplifyToFixpoint(LirOptimizer& optimizer);
 bool foldConstants(LirOptimizer& optimizer);
 /// Whether the compare holds for two numbers of so many bits.
 bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
+bool compareFloats(LirCompareCode code, double a, double b);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same for two nodes for which `isSameOperation` is true.
@@ -64,8 +65,22 @@ bool mergeEqualPhis(LirOptimizer& optimizer);
 bool applySignFacts(LirOptimizer& optimizer);
 /// Tests for a remainder of 0 without a division.
 bool rewriteDivisibilityTests(LirOptimizer& optimizer);
-/// Computes floats two at a time that go the same way to neighbouring places in memory.
-bool pairFloats(LirOptimizer& optimizer);
+/// Numbers that fit a register together.
+struct GroupShape {
+  LirValueType item{};
+  int count = 0;
+  LirValueType group{};
+};
+/// Larger groups come first.
+constexpr GroupShape groupShapes[] = {
+    {LirValueType::Float32, 4, LirValueType::ShortQuad},
+    {LirValueType::Int32, 4, LirValueType::ShortQuad},
+    {LirValueType::Float64, 2, LirValueType::FloatPair},
+    {LirValueType::Float32, 2, LirValueType::ShortPair},
+    {LirValueType::Int32, 2, LirValueType::ShortPair},
+};
+/// Computes numbers at once that go the same way to neighbouring places in memory.
+bool groupValues(LirOptimizer& optimizer, const GroupShape& shape);
 /// Lets divisions by constants that round down need no correction.
 bool shortenFlooredDivisions(LirOptimizer& optimizer);
 /// Computes a remainder from the quotient of the same numbers where one of the two always comes
@@ -124,6 +139,8 @@ ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, si
 bool removeRedundantLoads(LirOptimizer& optimizer);
 /// Reads numbers at once that are put together from bytes.
 bool joinByteReads(LirOptimizer& optimizer);
+/// Copies neighbouring fields at once where nothing else is done with them.
+bool joinPassedFields(LirOptimizer& optimizer);
 /// Takes what each round of a loop has stored in place of loads in the next one. Equal values must
 /// have one node.
 bool mergeStoredValues(LirOptimizer& optimizer);

@@ -41,6 +41,7 @@ struct SplitCandidate {
   bool isReturned = false;     // copied to where a caller wants it
   std::vector<Field> accesses;
   std::vector<Field> fields;      // by offset
+  std::vector<Field> floats;      // that stand where the slot is copied from or to
   std::vector<ByteRange> joined;  // fields that are also read or written together
   /// Bytes that are copied, set to 0 or accessed together, whatever fields they belong to.
   std::vector<ByteRange> ranges;
@@ -59,11 +60,19 @@ struct SlotCopy {
   int64_t size = 0;
 };
 
+/// A copy between a candidate and other memory.
+struct OuterCopy {
+  SlotPlace place;
+  SplitAddress outside;
+  int64_t size = 0;
+};
+
 struct SplitState {
   LirOptimizer& optimizer;
   std::vector<SplitCandidate> slots;
   Map<Id<LirNode>, SlotPlace> places;
   std::vector<SlotCopy> copies;
+  std::vector<OuterCopy> outerCopies{};
 
   const SlotPlace* find(Id<LirNode> address) const {
     return address ? places.find(address) : nullptr;
@@ -175,7 +184,13 @@ void noteBlockAccess(SplitState& state, const LirNode& node) {
   }
   const SlotPlace* target = state.find(node.a);
   const SlotPlace* source = node.kind == LirOpKind::Copy ? state.find(node.b) : nullptr;
-  if (target == nullptr || source == nullptr) return;
+  if (target == nullptr || source == nullptr) {
+    if (node.kind != LirOpKind::Copy || target == source) return;
+    Id<LirNode> outside = target == nullptr ? node.a : node.b;
+    state.outerCopies.push_back({target == nullptr ? *source : *target,
+                                 splitAddress(state.optimizer, outside), node.immediate});
+    return;
+  }
   if (target->slot == source->slot) {
     state.slots[target->slot].canSplit = false;
   } else {
@@ -230,6 +245,52 @@ void settleCopies(SplitState& state, Settle settle) {
 
 void insertField(std::vector<Field>& fields, const Field& field) {
   fields.insert(std::ranges::upper_bound(fields, field.offset, {}, &Field::offset), field);
+}
+
+bool addFloat(SplitCandidate& slot, const Field& field) {
+  bool isKnown = std::ranges::any_of(
+      slot.floats, [&](const Field& known) { return known.bytes().meets(field.bytes()); });
+  if (!isKnown) slot.floats.push_back({field.offset, field.type});
+  return !isKnown;
+}
+
+/// Finds the floats of a record in what the function does with it where it is copied from or to.
+/// What the slot holds of them would pass through registers for integers otherwise.
+void findOuterFloats(SplitState& state) {
+  if (state.outerCopies.empty()) return;
+  const LirOptimizer& optimizer = state.optimizer;
+  Map<Id<LirNode>, std::vector<const OuterCopy*>> copies;  // by the base of the outer address
+  for (const OuterCopy& copy : state.outerCopies) copies[copy.outside.base].push_back(&copy);
+  forEachNode(state.optimizer, [&](Id<LirNode> id) {
+    const LirNode& node = nodeAt(optimizer, id);
+    bool isLoad = node.kind == LirOpKind::Load;
+    if ((!isLoad && node.kind != LirOpKind::Store) || !isTyped(node) || !isFloat(node.type)) return;
+    SplitAddress address = splitAddress(optimizer, isLoad ? node.a : node.b);
+    const std::vector<const OuterCopy*>* found = copies.find(address.base);
+    if (found == nullptr) return;
+    for (const OuterCopy* copy : *found) {
+      int64_t distance = address.offset - copy->outside.offset;
+      if (distance < 0 || distance + sizeOf(node.type) > copy->size) continue;
+      addFloat(state.slots[copy->place.slot], {copy->place.offset + distance, node.type});
+    }
+  });
+  auto take = [&](const SlotPlace& to, const SlotPlace& from, int64_t size) {
+    bool changed = false;
+    for (Field field : std::vector(state.slots[from.slot].floats)) {
+      field.offset -= from.offset;
+      if (field.offset < 0 || field.offset + sizeOf(field.type) > size) continue;
+      field.offset += to.offset;
+      changed |= addFloat(state.slots[to.slot], field);
+    }
+    return changed;
+  };
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (const SlotCopy& copy : state.copies) {
+      changed |= take(copy.target, copy.source, copy.size);
+      changed |= take(copy.source, copy.target, copy.size);
+    }
+  }
 }
 
 /// Separates numbers of the slot in which the other side of a copy has several.
@@ -302,8 +363,11 @@ void coverGap(const SplitCandidate& slot, std::vector<Field>& fields, int64_t of
                return range.cuts({offset, offset + size});
              });
     };
+    auto isHere = [offset](const Field& field) { return field.offset == offset; };
+    auto known = std::ranges::find_if(slot.floats, isHere);
+    LirValueType likely = known == slot.floats.end() ? onlyType(slot) : known->type;
     LirValueType type = LirValueType::Int8;
-    for (LirValueType wider : {onlyType(slot), LirValueType::Int32, LirValueType::Int16}) {
+    for (LirValueType wider : {likely, LirValueType::Int32, LirValueType::Int16}) {
       if (!fits(wider)) continue;
       type = wider;
       break;
@@ -474,6 +538,7 @@ bool promoteStackSlots(LirOptimizer& optimizer) {
   if (state.slots.empty()) return false;
   forEachNode(optimizer, [&state](Id<LirNode> node) { noteUse(state, node); });
   for (SplitCandidate& slot : state.slots) findFields(slot);
+  findOuterFloats(state);
   settleCopies(state, shareFields);
   for (SplitCandidate& slot : state.slots) completeFields(slot);
   settleCopies(state, keepWhole);

@@ -121,7 +121,9 @@ WasmType wasmTypeOf(LirValueType type) {
     case LirValueType::None:
     case LirValueType::Int64:
     case LirValueType::Pointer: return WasmType::I64;
-    case LirValueType::FloatPair: break;
+    case LirValueType::FloatPair:
+    case LirValueType::ShortPair:
+    case LirValueType::ShortQuad: break;
   }
   failCheck("unknown type of a value");
 }

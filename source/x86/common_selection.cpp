@@ -60,14 +60,14 @@ void emitPhiMove(X86Emitter& emitter, const PhiMove& move) {
   int size = emitter.is64 ? 8 : 4;  // of a register for integers
   int32_t toData = to.location.data;
   int32_t fromData = from.location.data;
-  bool isPair = to.isPair || from.isPair;
-  int floatSize = isPair ? 16 : 8;
+  bool isWide = to.isWide || from.isWide;
+  int floatSize = isWide ? 16 : 8;
   if (isSlot(to) && isSlot(from)) {
     emitLoad(emitter, rax, frameSlot(fromData), size);
     if (!emitter.is64) emitLoad(emitter, rdx, frameSlot(fromData + 4), size);
     emitStore(emitter, rax, frameSlot(toData), size);
     if (!emitter.is64) emitStore(emitter, rdx, frameSlot(toData + 4), size);
-    if (!isPair) return;
+    if (!isWide) return;
     emitLoad(emitter, rax, frameSlot(fromData + 8), size);
     emitStore(emitter, rax, frameSlot(toData + 8), size);
   } else if (isSlot(to)) {

@@ -149,6 +149,12 @@ std::optional<X86Memory> floatInSlotOrPool(Generator& generator, Id<LirNode> val
   return floatConstant(generator, floatConstantBits(generator.at(value)));
 }
 
+/// What instructions that compute are told of the type in place of its size.
+constexpr int computedSize(LirValueType type) {
+  bool isShort = type == LirValueType::ShortPair || type == LirValueType::ShortQuad;
+  return isShort ? allShortFloats : sizeOf(type);
+}
+
 template <typename Generator>
 void selectFloatOperation(Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
@@ -156,11 +162,11 @@ void selectFloatOperation(Generator& generator, Id<LirNode> id) {
   X86Sse operation = floatOperation(node.kind);
   Id<LirNode> a = node.a;
   Id<LirNode> b = node.b;
-  int size = sizeOf(node.type);
+  int size = computedSize(node.type);
   int place = resultRegister(generator, id, 0);
   if (destroysSecond(generator, node.kind, a, b, place)) place = 0;
   loadFloat(generator, place, a);
-  bool canReadMemory = node.type != LirValueType::FloatPair;  // there it has to be aligned
+  bool canReadMemory = !isGroup(node.type);  // there it has to be aligned
   if (std::optional<X86Memory> memory =
           canReadMemory ? floatInMemory(generator, b) : std::optional<X86Memory>{}) {
     emitSseArithMem(emitter, operation, place, *memory, size);
@@ -195,7 +201,7 @@ void selectFloatNegate(Generator& generator, Id<LirNode> id) {
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
   loadFloat(generator, place, node.a);
-  emitXorpsMem(emitter, place, signMask(generator, sizeOf(node.type)));
+  emitXorpsMem(emitter, place, signMask(generator, sizeOf(itemType(node.type))));
   storeFloat(generator, id, place);
 }
 

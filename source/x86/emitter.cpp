@@ -111,7 +111,10 @@ void emitSegmentOperand(X86Emitter& emitter, X86Segment segment, int opcode, int
   emitWord32(emitter, displacement);
 }
 
-int floatPrefix(int size) { return size == 4 ? 0xf3 : size == 8 ? 0xf2 : 0x66; }
+int floatPrefix(int size) {
+  if (size == allShortFloats) return 0;
+  return size == 4 ? 0xf3 : size == 8 ? 0xf2 : 0x66;
+}
 
 void emitRelocatedField(X86Emitter& emitter, Id<LirSymbol> symbol) {
   addRelocation(emitter.object, {.offset = emitter.position(), .target = symbol});
@@ -607,6 +610,41 @@ void emitUnpcklpd(X86Emitter& emitter, int to, int from) {
 void emitUnpckhpd(X86Emitter& emitter, int to, int from) {
   noteFloatChange(emitter, to);
   emitRegOperand(emitter, {0x66, false, {0x0f, 0x15}}, to, from);
+}
+
+void emitInsertps(X86Emitter& emitter, int to, int from) {
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x3a, 0x21}}, to, from);
+  emitByte(emitter, 0x1c);
+}
+
+void emitInsertpsMem(X86Emitter& emitter, int to, const X86Memory& from) {
+  noteFloatChange(emitter, to);
+  emitMemOperand(emitter, {0x66, false, {0x0f, 0x3a, 0x21}}, to, from, 1);
+  emitByte(emitter, 0x1c);
+}
+
+void emitPshufd(X86Emitter& emitter, int to, int from, int order) {
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x70}}, to, from);
+  emitByte(emitter, order);
+}
+
+void emitPackedInteger(X86Emitter& emitter, X86Packed operation, int to, int from) {
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {0x66, false, {0x0f, int(operation)}}, to, from);
+}
+
+void emitPackedMultiply(X86Emitter& emitter, int to, int from) {
+  noteFloatChange(emitter, to);
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x38, 0x40}}, to, from);
+}
+
+void emitPackedShift(X86Emitter& emitter, X86Shift shift, int to, int count) {
+  noteFloatChange(emitter, to);
+  int digit = shift == X86Shift::Left ? 6 : shift == X86Shift::LogicalRight ? 2 : 4;
+  emitRegOperand(emitter, {0x66, false, {0x0f, 0x72}}, digit, to);
+  emitByte(emitter, count);
 }
 
 void emitMovhpdLoad(X86Emitter& emitter, int to, const X86Memory& from) {

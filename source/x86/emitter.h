@@ -99,6 +99,15 @@ enum class X86Sse : uint8_t {
   Maximum = 0x5f,
 };
 
+/// On each of the integers of 32 bits in a register.
+enum class X86Packed : uint8_t {
+  And = 0xdb,
+  Or = 0xeb,
+  Xor = 0xef,
+  Subtract = 0xfa,
+  Add = 0xfe,
+};
+
 /// Operations of the old unit for floats: opcode and digit.
 enum class X87 : uint16_t {
   Load32 = 0xd900,
@@ -284,6 +293,9 @@ void emitTrap(X86Emitter& emitter);
 
 // --- Floats, of 4 or 8 bytes, or pairs of 8 bytes each ---
 
+/// In place of a size: all the floats of 4 bytes in the register.
+constexpr int allShortFloats = 0;
+
 void emitSseLoad(X86Emitter& emitter, int to, const X86Memory& from, int size);
 void emitSseStore(X86Emitter& emitter, int from, const X86Memory& to, int size);
 void emitSseArith(X86Emitter& emitter, X86Sse operation, int to, int from, int size);
@@ -307,6 +319,15 @@ void emitX87(X86Emitter& emitter, X87 operation, const X86Memory& memory);
 /// `to`, which moves down. They have 8 bytes.
 void emitUnpcklpd(X86Emitter& emitter, int to, int from);
 void emitUnpckhpd(X86Emitter& emitter, int to, int from);
+/// Puts the lowest 4 bytes of `from` behind those of `to`, and zeros into the upper half.
+void emitInsertps(X86Emitter& emitter, int to, int from);
+void emitInsertpsMem(X86Emitter& emitter, int to, const X86Memory& from);
+/// Takes the 4 bytes with the number in the lowest two bits of `order` first, then that in the
+/// next.
+void emitPshufd(X86Emitter& emitter, int to, int from, int order);
+void emitPackedInteger(X86Emitter& emitter, X86Packed operation, int to, int from);
+void emitPackedMultiply(X86Emitter& emitter, int to, int from);
+void emitPackedShift(X86Emitter& emitter, X86Shift shift, int to, int count);
 /// The upper float of `to`.
 void emitMovhpdLoad(X86Emitter& emitter, int to, const X86Memory& from);
 /// All 16 bytes of a register.

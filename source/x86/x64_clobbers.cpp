@@ -112,6 +112,7 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
   switch (node.kind) {
     case LirOpKind::Load: return {takenBits(countForAddress(plan, node.a))};
     case LirOpKind::SignExtend:
+    case LirOpKind::BitCast:
       if (!isLoadedByUser(plan, node.a)) return {};
       return {takenBits(countForAddress(plan, plan.at(node.a).a))};
     case LirOpKind::Store: {
@@ -214,8 +215,8 @@ RegisterClobbers clobbersOf(const FunctionPlan& plan, Id<LirNode> id) {
     case LirOpKind::SignedToFloat:
     case LirOpKind::FloatExtend:
     case LirOpKind::FloatTruncate:
-    case LirOpKind::BitCast:
-    case LirOpKind::PairItem:
+    case LirOpKind::GroupItem:
+    case LirOpKind::EachInteger:
     case LirOpKind::Branch:
     case LirOpKind::Return:
     case LirOpKind::Unreachable:

@@ -157,7 +157,8 @@ void selectFloatToInteger(X64Generator& generator, Id<LirNode> node);
 void selectIntegerToFloat(X64Generator& generator, Id<LirNode> node);
 void selectBitCast(X64Generator& generator, Id<LirNode> node);
 void selectJoinedFloats(X64Generator& generator, Id<LirNode> node);
-void selectPairItem(X64Generator& generator, Id<LirNode> node);
+void selectGroupItem(X64Generator& generator, Id<LirNode> node);
+void selectEachInteger(X64Generator& generator, Id<LirNode> node);
 void selectSwitch(X64Generator& generator, const LirNode& node);
 /// The condition under which the truth value holds, in the flags.
 X86Condition emitCondition(X64Generator& generator, Id<LirNode> condition);

@@ -7,10 +7,10 @@ namespace {
 
 constexpr size_t maximumDistance = 16;
 
-/// Instructions read pairs of floats in memory only where the address is a multiple of 16.
+/// Instructions read groups of floats in memory only where the address is a multiple of 16.
 bool takesMemory(const LirNode& node) {
   return node.kind == LirOpKind::JoinFloats ||
-         (lirOpGroups[node.kind] == LirOpGroup::Floats && node.type != LirValueType::FloatPair);
+         (lirOpGroups[node.kind] == LirOpGroup::Floats && !isGroup(node.type));
 }
 
 bool mayWriteMemory(const LirNode& node) {
@@ -288,8 +288,8 @@ void foldAbsoluteValue(FunctionPlan& plan, const LirNode& select) {
   if (compare.kind != LirOpKind::FloatCompare ||
       compareCode(compare) != LirCompareCode::FloatGreater || compare.a != select.b ||
       compare.b != select.c || plan.uses[select.a].count != 1 ||
-      negated.kind != LirOpKind::FloatSubtract || negated.type == LirValueType::FloatPair ||
-      negated.b != select.b || plan.uses[select.c].count != 2) {
+      negated.kind != LirOpKind::FloatSubtract || isGroup(negated.type) || negated.b != select.b ||
+      plan.uses[select.c].count != 2) {
     return;
   }
   const LirNode& zero = plan.at(negated.a);
@@ -374,8 +374,10 @@ void foldX64Operands(FunctionPlan& plan, Id<LirBlock> block) {
       foldChosenCount(plan, nodes, i);
     }
     if (node.kind == LirOpKind::Store) foldUpdate(plan, nodes, i);
-    if (node.kind == LirOpKind::SignExtend && plan.locations[nodes[i]].kind == LocationKind::Slot &&
-        isOwnLoad(plan, nodes, i, node.a)) {
+    bool movesBits =
+        node.kind == LirOpKind::BitCast && isFloatNode(node) && !isFloatNode(plan.at(node.a));
+    if ((node.kind == LirOpKind::SignExtend || movesBits) &&
+        plan.locations[nodes[i]].kind == LocationKind::Slot && isOwnLoad(plan, nodes, i, node.a)) {
       leaveToUser(plan, node.a);
     }
     if (foldScale(plan, nodes, i)) continue;

@@ -6,6 +6,28 @@
 namespace rung {
 namespace {
 
+X86Packed packedOperation(LirOpKind kind) {
+  switch (kind) {
+    case LirOpKind::Subtract: return X86Packed::Subtract;
+    case LirOpKind::And: return X86Packed::And;
+    case LirOpKind::Or: return X86Packed::Or;
+    case LirOpKind::Xor: return X86Packed::Xor;
+    default: return X86Packed::Add;
+  }
+}
+
+/// Whether there are only numbers of 32 bits to copy. They are mostly written one by one, or four
+/// at once. Larger ones could be read faster one by one when they have just been written.
+bool hasShortNumbers(const LirNode& copy) {
+  LirTypeSet others = LirTypeSet(copy.code);
+  for (LirValueType type : {LirValueType::Int32, LirValueType::Float32}) {
+    for (LirHome home : {LirHome::Unknown, LirHome::Field, LirHome::Element}) {
+      others &= ~typeBit(type, home);
+    }
+  }
+  return copy.code != 0 && others == 0;
+}
+
 /// Where to compute "a OP b".
 int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
                 OperandScratch& scratch) {
@@ -539,6 +561,11 @@ void selectBitCast(X64Generator& generator, Id<LirNode> id) {
     int place = resultRegister(generator, id, rax);
     emitMovXmmToGpr(emitter, place, floatIn(generator, node.a, 0), size);
     storeResult(generator, id, place);
+  } else if (toFloat && isLoadedByUser(generator, node.a)) {
+    int place = resultRegister(generator, id, 0);
+    OperandScratch scratch;
+    emitSseLoad(emitter, place, memoryOperand(generator, generator.at(node.a).a, scratch), size);
+    storeResult(generator, id, place);
   } else if (toFloat) {
     int place = resultRegister(generator, id, 0);
     emitMovGprToXmm(emitter, place, integerIn(generator, node.a, rax), size);
@@ -552,23 +579,55 @@ void selectJoinedFloats(X64Generator& generator, Id<LirNode> id) {
   X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
+  bool areShort = generator.at(node.a).type == LirValueType::Float32;
+  if (areShort && node.a == node.b) {
+    emitPshufd(emitter, place, floatIn(generator, node.a, 0), 0);
+    return storeFloat(generator, id, place);
+  }
   if (node.a != node.b && isIn(generator, node.b, place)) place = 0;
   loadFloat(generator, place, node.a);
   if (node.a == node.b) {
     emitUnpcklpd(emitter, place, place);
   } else if (std::optional<X86Memory> memory = floatInMemory(generator, node.b)) {
-    emitMovhpdLoad(emitter, place, *memory);
+    areShort ? emitInsertpsMem(emitter, place, *memory) : emitMovhpdLoad(emitter, place, *memory);
   } else {
-    emitUnpcklpd(emitter, place, floatIn(generator, node.b, 1));
+    int second = floatIn(generator, node.b, 1);
+    areShort ? emitInsertps(emitter, place, second) : emitUnpcklpd(emitter, place, second);
   }
   storeFloat(generator, id, place);
 }
 
-void selectPairItem(X64Generator& generator, Id<LirNode> id) {
+void selectGroupItem(X64Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
   const LirNode& node = generator.at(id);
   int place = resultRegister(generator, id, 0);
+  bool isEverywhere = isGroup(node.type);
+  if (isEverywhere || (node.code != 0 && node.type == LirValueType::Float32)) {
+    emitPshufd(emitter, place, floatIn(generator, node.a, 0),
+               node.code * (isEverywhere ? 0x55 : 1));
+    return storeFloat(generator, id, place);
+  }
   loadFloat(generator, place, node.a);
-  if (node.code != 0) emitUnpckhpd(generator.emitter, place, place);
+  if (node.code != 0) emitUnpckhpd(emitter, place, place);
+  storeFloat(generator, id, place);
+}
+
+void selectEachInteger(X64Generator& generator, Id<LirNode> id) {
+  X86Emitter& emitter = generator.emitter;
+  const LirNode& node = generator.at(id);
+  auto kind = LirOpKind(node.code);
+  Id<LirNode> a = node.a;
+  Id<LirNode> b = node.b;
+  int place = resultRegister(generator, id, 0);
+  if (b && destroysSecond(generator, kind, a, b, place)) place = 0;
+  loadFloat(generator, place, a);
+  if (!b) {
+    emitPackedShift(emitter, shiftOperation(kind), place, int(node.immediate));
+  } else if (kind == LirOpKind::Multiply) {
+    emitPackedMultiply(emitter, place, floatIn(generator, b, 1));
+  } else {
+    emitPackedInteger(emitter, packedOperation(kind), place, floatIn(generator, b, 1));
+  }
   storeFloat(generator, id, place);
 }
 
@@ -626,7 +685,11 @@ void selectCopy(X64Generator& generator, const LirNode& node) {
   OperandScratch scratch{.taken = 1};  // rax moves the data
   X86Memory to = memoryOperand(generator, node.a, scratch);
   X86Memory from = memoryOperand(generator, node.b, scratch);
-  forEachPiece(node.immediate, 8, [&](int32_t offset, int size) {
+  forEachPiece(node.immediate, hasShortNumbers(node) ? 16 : 8, [&](int32_t offset, int size) {
+    if (size == 16) {
+      emitMovupsLoad(emitter, 0, withOffset(from, offset));
+      return emitMovupsStore(emitter, 0, withOffset(to, offset));
+    }
     emitLoad(emitter, rax, withOffset(from, offset), size);
     emitStore(emitter, rax, withOffset(to, offset), size);
   });

@@ -1,6 +1,6 @@
 #!/usr/bin/env python3
-"""matrices.py, used as `programs.py`: writes programs that compute with floats side by side in records, arrays and
-lists, also in short loops, with numbers of every kind."""
+"""matrices.py, used as `programs.py`: writes programs that compute with numbers of one type side by side in records,
+arrays and lists, also in short loops, with numbers of every kind."""
 
 import sys
 
@@ -8,21 +8,21 @@ from writer import Writer, main
 
 FIELDS = ["x", "y", "z", "w"]
 START = """Cell:
-    public x = 0.0
-    public y = 0.0
-    public z = 0.0
-    public w = 0.0
-    public parts = [0.0; 16]
-    public near = [0.0; 3]
+    public x = TYPE(0)
+    public y = TYPE(0)
+    public z = TYPE(0)
+    public w = TYPE(0)
+    public parts = [TYPE(0); 16]
+    public near = [TYPE(0); 3]
     public small = [f32(0.0); 4]
 
 Main:
     one = Cell
     other = Cell()
     cells = [Cell]
-    rows = [[float]]
-    number(value=float):
-        print("nan" if value != value else f"{value.bits()}")
+    rows = [[TYPE]]
+    number(value=TYPE):
+        print(SHOWN)
     show(cell=Cell):
         for value in [cell.x, cell.y, cell.z, cell.w]:
             self.number(value)
@@ -31,19 +31,33 @@ Main:
         for value in cell.near:
             self.number(value)
         for value in cell.small:
-            self.number(float(value))
+            print("nan" if value != value else f"{value}")
 """
 ORDINARY = ["0.0", "1.0", "-1.5", "0.1", "3.0", "2.5", "0.75"]
-SPECIAL = ["-0.0", "1e300", "-1e300", "1e-310", "(0.0 / 0.0)", "(1.0 / 0.0)", "(-1.0 / 0.0)"]
+UNDEFINED = ["-0.0", "0.0 / 0.0", "1.0 / 0.0", "-1.0 / 0.0"]
+SHOWN = '"nan" if value != value else f"{value.bits()}"'
+# Ordinary numbers, special ones, operations, and how a number is printed.
+TYPES = {"float": (ORDINARY, UNDEFINED + ["1e300", "-1e300", "1e-310"], "+-**/+", SHOWN),
+         "f32": (ORDINARY, UNDEFINED + ["1e38", "-1e38", "1e-42"], "+-**/+", SHOWN),
+         "i32": (["0", "1", "-3", "7", "100", "8"], ["2147483647", "-2147483647", "65537"], "+-**+&|^<>", "value"),
+         "u32": (["0", "1", "3", "7", "100", "8"], ["4294967295", "2147483648", "65537"], "+-**+&|^<>", "value")}
 
 
 class MatrixWriter(Writer):
     def __init__(self, seed):
         super().__init__(seed)
         self.counters, self.values = [], []
+        self.type = self.pick("float", "f32", "f32", "i32", "u32")
+        self.ordinary, self.special, self.operations, self.shown = TYPES[self.type]
+        self.minus = "~" if self.type == "u32" else "-"
 
     def literal(self):
-        return self.pick(*SPECIAL) if self.chance(0.06) else self.pick(*ORDINARY)
+        return f"{self.type}({self.pick(*self.special) if self.chance(0.06) else self.pick(*self.ordinary)})"
+
+    def operation(self, first, second):
+        """Whole numbers are only shifted by constants, as is `<` here."""
+        sign = self.pick(*self.operations)
+        return f"{first} {2 * sign} {self.random.randrange(32)}" if sign in "<>" else f"{first} {sign} {second}"
 
     def cell(self):
         return self.pick("a", "b", "a", "b", "result", "self.one", "self.other", "self.cells[n & 1]", "self.cells[0]")
@@ -93,10 +107,10 @@ class MatrixWriter(Writer):
             return lambda lane: number
         if self.chance(0.1):
             part = self.tree(level - 1)
-            return lambda lane: f"-({part(lane)})"
+            return lambda lane: f"{self.minus}({part(lane)})"
         first, second = self.tree(level - 1), self.tree(level - 1)
-        operation = self.pick("+", "-", "*", "*", "/", "+")
-        return lambda lane: f"({first(lane)} {operation} {second(lane)})"
+        form = self.operation("{0}", "{1}")
+        return lambda lane: f"({form.format(first(lane), second(lane))})"
 
     def neighbours(self, depth):
         """The same for places side by side, all at once or one after the other."""
@@ -120,7 +134,7 @@ class MatrixWriter(Writer):
                 self.line(depth, f"{targets[lane]} {operation} {tree(lane)}")
 
     def loop(self, depth, level):
-        counter = self.fresh("i")
+        counter = self.fresh("r")
         self.line(depth, f"for {counter} in range({self.pick('4', '4', '4', '3', '2', '1, 4', '3, -1, -1', '0, 4, 2', '1', '0')}):")
         self.counters.append(counter)
         known = len(self.values)
@@ -128,7 +142,7 @@ class MatrixWriter(Writer):
         if level > 0 and self.chance(0.7):
             sum = self.fresh("v")
             if self.chance(0.6):
-                self.line(depth + 1, f"{sum} = {self.pick('0.0', 'k', self.place())}")
+                self.line(depth + 1, f"{sum} = {self.pick(f'{self.type}(0)', 'k', self.place())}")
                 self.values.append(sum)
                 self.loop(depth + 1, level - 1)
                 self.line(depth + 1, f"{self.place()} = {sum}")
@@ -146,20 +160,20 @@ class MatrixWriter(Writer):
         elif form < 5 and level > 0:
             self.loop(depth, level)
         elif form < 7:
-            self.line(depth, f"{self.place()} {self.pick('=', '+=', '-=', '*=')} {self.place()} {self.pick('+', '-', '*', '/')} {self.place()}")
+            self.line(depth, f"{self.place()} {self.pick('=', '+=', '-=', '*=')} {self.operation(self.place(), self.place())}")
         elif form == 7 and self.values:
             name = self.pick(*self.values)
             self.line(depth, f"{name} += {self.place()} * {self.place()}")
         elif form == 8:
             self.line(depth, f"if {self.place()} {self.pick('<', '>', '==', '!=')} {self.place()}:")
-            self.line(depth + 1, self.pick("k = -k", f"{self.place()} = -{self.place()}", f"k += {self.place()}",
-                                           "break" if self.counters else "k = 0.5"))
+            self.line(depth + 1, self.pick(f"k = {self.minus}k", f"{self.place()} = {self.minus}{self.place()}", f"k += {self.place()}",
+                                           "break" if self.counters else f"k = {self.literal()}"))
         else:
             whole = f"{self.pick('result', 'self.one', 'self.other')} = {self.cell()}"
             self.line(depth, whole if self.chance(0.3) else f"k = {self.tree(1)(0)}")
 
     def function(self, name):
-        self.line(1, f"{name}(a=Cell, b=Cell, first=int, start=float) -> Cell:")
+        self.line(1, f"{name}(a=Cell, b=Cell, first=int, start={self.type}) -> Cell:")
         self.counters, self.values = [], []
         self.line(2, "n = first & 1")
         self.line(2, "k = start")
@@ -170,7 +184,7 @@ class MatrixWriter(Writer):
         self.line(2, "return result")
 
     def write(self):
-        self.lines = START.splitlines()
+        self.lines = START.replace("TYPE", self.type).replace("SHOWN", self.shown).splitlines()
         names = [f"f{i}" for i in range(4)]
         for name in names:
             self.function(name)
@@ -178,13 +192,13 @@ class MatrixWriter(Writer):
         self.line(2, "for i in range(3):")
         self.line(3, "cell = Cell()")
         for field in FIELDS:
-            self.line(3, f"cell.{field} = {self.literal()} + float(i)")
+            self.line(3, f"cell.{field} = {self.literal()} + {self.type}(i)")
         self.line(3, "for j in range(16):")
-        self.line(4, f"cell.parts[j] = float(i * 3 + j * {self.pick('2', '5', '7')} % 11) * {self.pick('0.5', '0.1', '-0.3')}")
+        self.line(4, f"cell.parts[j] = {self.type}(i * 3 + j * {self.pick('2', '5', '7')} % 11) * {self.literal()}")
         self.line(3, f"cell.parts[i * 5] = {self.literal()}")
-        self.line(3, f"cell.near = [float(i), {self.literal()}, {self.literal()}; 3]")
+        self.line(3, f"cell.near = [{self.type}(i), {self.literal()}, {self.literal()}; 3]")
         self.line(3, "self.cells.push(cell)")
-        self.line(3, f"self.rows.push([float(i), {self.literal()}, 0.25, {self.literal()}])")
+        self.line(3, f"self.rows.push([{self.type}(i), {self.literal()}, {self.literal()}, {self.literal()}])")
         self.line(2, "self.one = self.cells[1]")
         for turn in range(6):
             name = self.pick(*names)

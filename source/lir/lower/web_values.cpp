@@ -27,7 +27,9 @@ Id<LirNode> hostArgumentValue(CodegenState& state, Id<LirNode> value, Id<Type> t
     case Int32:
     case Float32:
     case Float64:
-    case FloatPair: return value;
+    case FloatPair:
+    case ShortPair:
+    case ShortQuad: return value;
   }
   failCheck("unknown value type");
 }
