@@ -41,12 +41,6 @@ extend Runtime:
                 while value != end:
                     Machine.call_function_1(release, value)
                     value += size
-            if words == 1 and size == 8:
-                while value != end:
-                    object = Memory.load_i64(value)
-                    if self.drop_reference(object):
-                        self.end_object(object)
-                    value += 8
             while value != end:
                 rest = words
                 while rest != 0:
