@@ -122,14 +122,17 @@ extend Runtime:
         old = Memory.load_i64(object + TextObject.data)
         used = Memory.load_i64(object + TextObject.size)
         capacity = max(size + (size >> 1), 55)
+        is_inside = self.has_text_inside(object)
         data = 0
-        if self.has_text_inside(object):
+        if is_inside or old != Memory.load_i64(object + TextObject.buffer):
             data = self.new_text_buffer(capacity)
             Memory.copy_memory(data, old, used + 1)
+            if not is_inside:
+                self.rt_memory_free(Memory.load_i64(object + TextObject.buffer) - 8)
         else:
             data = self.resize_block(old - 8, used + 9, capacity + 9) + 8
             Memory.store_64(data - 8, capacity)
-        Memory.store_64(object + TextObject.data, data)
+        self.set_buffer(object, data)
         Memory.store_64(object + TextObject.hash, 0)
         return data
 
