@@ -297,7 +297,7 @@ extend Runtime:
                 inner += Memory.load_i64(value + TextObject.size) - Memory.load_i64(value + TextObject.count)
             else:
                 negative = Memory.load_i64(part) == FormatPart.signed and value < 0
-                letters = self.short_number(value, negative)
+                letters = self.rt_number_letters(value, negative)
                 if letters != 0:
                     Memory.store_64(part, FormatPart.letters)
                     Memory.store_64(part + 8, letters)
@@ -347,7 +347,7 @@ extend Runtime:
         return self.text_of_number(value, false)
 
     text_of_number(value=int, negative=bool) -> string:
-        letters = self.short_number(value, negative)
+        letters = self.rt_number_letters(value, negative)
         if letters != 0:
             return Machine.text_at(self.new_short_text(letters >> 56, letters & 0xffffffffffffff))
         size = self.number_size(value, negative)

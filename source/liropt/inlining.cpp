@@ -138,6 +138,11 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
       place.allCalls <= maximumCallsBesideAppend) {
     return false;  // see `shortenAppends`
   }
+  // Most of its code is for the longer ones of the numbers that it takes.
+  if (callee == optimizer.known.numberLetters &&
+      (place.inLoop || optimizer.module.functions[optimizer.function].text.empty())) {
+    return true;
+  }
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {
     return true;

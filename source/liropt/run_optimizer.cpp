@@ -328,10 +328,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(
-      optimizer,
-      {optimizer.known.listReserve, optimizer.known.flattenRows, optimizer.known.memoryFree,
-       objectTake, optimizer.known.stringPutInFront, optimizer.known.stringPutBehind});
+  removeUnreachable();
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
   shareRecordsWithCallers(optimizer);
