@@ -20,7 +20,8 @@ enum class BuiltinOperation : uint8_t {
   StringAppend,        // &string, string
   StringLength,        // string -> int
   StringAt,            // string, int -> char
-  StringDecode,        // string, &byte cursor -> char; moves the cursor on
+  StringDecode,        // string, &byte cursor, bool -> char; moves the cursor on. The last one says
+                       // that all characters take one byte.
   StringContains,      // string, string -> bool
   StringContainsChar,  // string, char -> bool
   StringChars,         // string -> [char] (owned)

@@ -6,6 +6,7 @@
 #include "iropt/exchanged_values.h"
 #include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
+#include "iropt/lent_elements.h"
 #include "iropt/lent_records.h"
 #include "iropt/new_entries.h"
 #include "iropt/record_views.h"
@@ -438,6 +439,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   renewTexts(state);
   renewEntries(state);
   addNewEntries(state, flow);
+  lendElementsToArrays(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
 }

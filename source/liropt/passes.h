@@ -253,7 +253,8 @@ bool keepWhatChoicesRead(LirOptimizer& optimizer);
 bool separateLongSearches(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
-/// Gives loops over ranges whose step is a variable a copy for the way up.
+/// Gives loops over ranges whose step is a variable a copy for the way up, and small loops over the
+/// letters of texts one for texts of one-byte letters.
 bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes
 /// this.

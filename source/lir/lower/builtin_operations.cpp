@@ -210,19 +210,49 @@ Id<LirNode> lowerListExtreme(CodegenState& state, const IrNode& node, bool maxim
   return extremeScalar(state, element, loadListData(state, list), count, maximum);
 }
 
+/// Fills a long array with a value that counts no references, several elements in each round.
+void fillLongArray(CodegenState& state, const Type& array, Id<LirNode> first, Id<LirNode> value) {
+  constexpr int64_t bytesInRound = 64;
+  LowIrModule& module = state.module;
+  int64_t size = typeSizeOf(state, array.first);
+  if (size == 1) {
+    Id<LirNode> byte = lirLoad(module, LirValueType::Int8, value);
+    lirIntrinsic(module, LirIntrinsicKind::FillMemory, LirValueType::None,
+                 {first, lirNewNode(module, LirOpKind::ZeroExtend, LirValueType::Int64, byte),
+                  constInt64(state, array.count)});
+    return;
+  }
+  auto fill = [&](Id<LirNode> start, int64_t count) {
+    for (int64_t i = 0; i < count; i++) {
+      copyValue(state, lirAddOffset(module, start, i * size), value, array.first);
+    }
+  };
+  int64_t inRound = std::max<int64_t>(bytesInRound / size, 1);
+  int64_t rounds = array.count / inRound;
+  forEachBelow(module, 0, constInt64(state, rounds), [&](Id<LirNode> round) {
+    fill(elementAddress(state, first, round, inRound * size), inRound);
+  });
+  fill(lirAddOffset(module, first, rounds * inRound * size), array.count % inRound);
+}
+
 /// Stores a few values that count no references one by one, which the optimiser can follow.
 void lowerArrayFill(CodegenState& state, const IrNode& node) {
-  constexpr int64_t maximumStores = 4;
+  constexpr int64_t maximumStores = 16;
+  constexpr int64_t maximumBytes = 128;
+  constexpr int64_t longestLoop = 4096;  // in bytes; the library copies large pieces at once
   const Type& array = arrayOf(state, node);
+  Id<LirNode> first = operandValue(state, node, 0);
   Id<LirNode> value = operandSlot(state, node, 1);
-  if (array.count > maximumStores || needsRefCounting(state, array.first)) {
+  int64_t size = typeSizeOf(state, array.first);
+  if (needsRefCounting(state, array.first) || (size > 1 && array.count > longestLoop / size)) {
     callArrayFunction(state, node, RuntimeFunction::ArrayFill, {value});
     return;
   }
+  if (array.count > maximumStores || array.count > maximumBytes / size) {
+    return fillLongArray(state, array, first, value);
+  }
   for (int64_t i = 0; i < array.count; i++) {
-    Id<LirNode> element = elementAddress(state, operandValue(state, node, 0), constInt64(state, i),
-                                         typeSizeOf(state, array.first));
-    copyValue(state, element, value, array.first);
+    copyValue(state, lirAddOffset(state.module, first, i * size), value, array.first);
   }
 }
 
