@@ -22,13 +22,7 @@ extend Runtime:
         number = -value if negative else value
         if number < 0 or number >= 1000000:
             return 0
-        # Halves the number until each of the eight bytes has its digit, then moves those in front out.
-        high = number / 10000
-        halves = high | number - high * 10000 << 32
-        hundreds = halves * 10486 >> 20 & 0x7f0000007f
-        pairs = hundreds | halves - hundreds * 100 << 16
-        tens = pairs * 103 >> 10 & 0xf000f000f000f
-        digits = tens | pairs - tens * 10 << 8
+        digits = self.eight_digits(number)
         first = digits | 0x100000000000000
         zeros = ((first ^ first - 1) & 0x0101010101010101) * 0x0101010101010101 >> 56
         letters = (digits | 0x3030303030303030) >> (zeros - 1) * 8
@@ -36,7 +30,32 @@ extend Runtime:
             return letters << 8 | int(char("-")) | 10 - zeros << 56
         return letters | 9 - zeros << 56
 
-    # The same for a number below 100.
+    # Halves a number of up to eight digits until each byte has one of them.
+    eight_digits(number=int) -> int:
+        high = number / 10000
+        halves = high | number - high * 10000 << 32
+        hundreds = halves * 10486 >> 20 & 0x7f0000007f
+        pairs = hundreds | halves - hundreds * 100 << 16
+        tens = pairs * 103 >> 10 & 0xf000f000f000f
+        return tens | pairs - tens * 10 << 8
+
+    # The same as `short_number`, in less time for numbers of few digits.
+    rt_number_letters(value=int, negative=bool) -> int:
+        if value >= 0 and value < 100:
+            return self.two_digits(value)
+        if value >= 0 and value < 10000:
+            return self.four_digits(value)
+        return self.short_number(value, negative)
+
+    # For numbers from 100 to 9999.
+    four_digits(value=int) -> int:
+        hundreds = value * 5243 >> 19
+        pairs = hundreds | value - hundreds * 100 << 16
+        tens = pairs * 103 >> 10 & 0xf000f
+        letters = (tens | pairs - tens * 10 << 8) + 0x30303030
+        return letters >> 8 | 3 << 56 if value < 1000 else letters | 4 << 56
+
+    # For numbers below 100.
     two_digits(value=int) -> int:
         tens = value * 103 >> 10
         pair = 0x3030 + tens + (value - tens * 10 << 8)
@@ -63,7 +82,7 @@ extend Runtime:
     unsigned_tenth(value=int) -> int:
         return int(u64(value) / 10)
 
-    # Writes the last `count` digits in front of `end`, two at a time.
+    # Writes the last `count` digits in front of `end`, several at a time.
     write_digits(end=int, value=int, count=int):
         at = end
         start = end - count
@@ -72,6 +91,11 @@ extend Runtime:
             rest = self.unsigned_tenth(value)
             at -= 1
             Memory.store_8(at, int(char("0")) + value - rest * 10)
+        while at - start >= 8:
+            next = int(u64(rest) / 100000000)
+            at -= 8
+            Memory.store_64(at, self.eight_digits(rest - next * 100000000) + 0x3030303030303030)
+            rest = next
         while at - start >= 2:
             next = int(u64(rest) / 100)
             pair = rest - next * 100

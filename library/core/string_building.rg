@@ -222,7 +222,7 @@ extend Runtime:
         self.append_digits(place, value, false)
 
     append_digits(place=int, value=int, negative=bool):
-        letters = self.two_digits(value) if value >= 0 and value < 100 else self.short_number(value, negative)
+        letters = self.rt_number_letters(value, negative)
         object = Memory.load_i64(place)
         size = Memory.load_i64(object + TextObject.size)
         if letters != 0 and self.has_room(object, size + 6):

@@ -75,6 +75,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_fences", "store i16 11565,", 0, 1},
            {"Main_skipped", "store i16 31096,", 0, 1},
            {"Main_shifted", "trunc i8", 0, 1},
+           // So are numbers, also where two texts grow.
+           {"Main_listed", ", 5243", 0, 3},
            // A loop that counts asks once for all the room that it needs.
            {"Main_squares", "rt_list_reserve", 0, 1},
            {"Main_halves", "rt_list_push", 2, 0},
@@ -215,6 +217,22 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
   EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
+}
+
+/// Fields that only go from place to place go together, and lists lend their records.
+TEST(OptimizedListing, JoinsPassedFields) {
+  for (bool hasPairs : {false, true}) {
+    SCOPED_TRACE(hasPairs);
+    LowIrModule module;
+    lowerProgramOf("records_in_lists", module);
+    runLirOptimizer(module, {.groupsValues = hasPairs});
+    EXPECT_EQ(verifyLowIr(module), "");
+    EXPECT_EQ(countInListing(module, "Main_sort", "store i32"), 2);
+    EXPECT_EQ(countInListing(module, "Main_sort", "store i64"), hasPairs ? 1 : 7);
+    EXPECT_EQ(countInListing(module, "Main_sort", "store 2xf64"), hasPairs ? 3 : 0);
+    // Only the results of the four calls, not what these are given.
+    EXPECT_EQ(countInListing(module, "Main_steps", "copy"), 4);
+  }
 }
 
 /// Four or two numbers of 32 bits in one register.

@@ -26,6 +26,8 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringChars, {.text = "string_chars"}},
     {StringSplit, {.text = "string_split"}},
     {StringBytes, {.text = "string_bytes"}},
+    {StringLendBytes, {.text = "string_lend_bytes", .loan = Result, .neverReleases = true}},
+    {StringLendPart, {.text = "string_lend_part", .loan = Result, .neverReleases = true}},
     {StringSize, {.text = "string_size", .neverReleases = true}},
     {StringByte, {.text = "string_byte", .neverReleases = true}},
     {StringFind, {.text = "string_find"}},

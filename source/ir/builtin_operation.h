@@ -27,6 +27,11 @@ enum class BuiltinOperation : uint8_t {
   StringChars,         // string -> [char] (owned)
   StringSplit,         // string, string -> [string] (owned)
   StringBytes,         // string -> [u8] (owned)
+  StringLendBytes,     // string, optional int, int -> [u8] (borrowed; `integer` is 1): the bytes of the
+                       // text, or of what `StringSlice` would give, where they stand; the optimiser
+                       // makes it
+  StringLendPart,      // string, int, int -> string (borrowed; `integer` is 1): what `StringSlice` would
+                       // give, where it stands; the optimiser makes it
   StringSize,          // string -> int: how many bytes it has
   StringByte,          // string, int -> u8. The index is tested unless `integer` is 1.
   StringFind,          // string, string -> null(int)

@@ -6,6 +6,7 @@
 #include "iropt/accessor_inlining.h"
 #include "iropt/appended_results.h"
 #include "iropt/appended_slices.h"
+#include "iropt/lent_texts.h"
 #include "iropt/parameter_ownership.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
@@ -142,6 +143,7 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   findWeakTargets(state);
   inlineAccessors(state);
   findOwnedParameters(state);
+  readBytesInPlace(state);
 
   state.nodeDeleted.growTo(program.nodes.size(), false);
   state.nodeMarks.growTo(program.nodes.size(), {});
@@ -149,10 +151,10 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   findGrowingFields(state);
   HolderFlow flow;
   findReleaseFreeFunctions(state, flow);
+  findTextReaders(state);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
   appendResults(state);
   appendSlices(state);
-  readBytesInPlace(state);
 }
 
 }  // namespace rung

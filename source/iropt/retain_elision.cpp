@@ -8,6 +8,7 @@
 #include "iropt/known_empty_locals.h"
 #include "iropt/lent_elements.h"
 #include "iropt/lent_records.h"
+#include "iropt/lent_texts.h"
 #include "iropt/new_entries.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
@@ -442,6 +443,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   lendElementsToArrays(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
+  lendTexts(state, flow);
 }
 
 }  // namespace rung

@@ -27,7 +27,7 @@ bool isTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
 }
 
 bool isShortTextAppend(const LirOptimizer& optimizer, Id<LirNode> call) {
-  return appendsCharacter(optimizer, call) ||
+  return appendsCharacter(optimizer, call) || appendsNumber(optimizer, call) ||
          (isTextAppend(optimizer, call) && !appendedText(optimizer, call).empty());
 }
 
@@ -163,13 +163,19 @@ bool canKeepState(const AppendState& state, int index, const AppendingLoop& foun
   return !uses.readsHeaders || isPrivateList(state, index, found.object);
 }
 
+/// Whether the object is a text that only a variable of this function holds.
+bool isOwnText(const AppendState& state, const AppendingLoop& found) {
+  return found.isText && nodeAt(state.optimizer, found.object).kind == LirOpKind::StackSlot &&
+         !state.sharedSlots.contains(found.object);
+}
+
 /// Other functions cannot tell how far a text has grown that only a variable of this one holds.
 bool mayCallOthers(const AppendState& state, int index, std::span<const AppendingLoop> found,
                    int calls) {
   if (calls == 0) return true;
   const NaturalLoop& loop = state.loops[size_t(index)];
-  return calls <= maximumOtherCalls && loop.blocks.size() <= maximumBlocks && found.size() == 1 &&
-         found[0].isText && state.optimizer.privateSlots.contains(found[0].object) &&
+  return calls <= maximumOtherCalls && loop.blocks.size() <= maximumBlocks &&
+         std::ranges::all_of(found, [&](const auto& object) { return isOwnText(state, object); }) &&
          std::ranges::all_of(
              loop.blocks, [&](int block) { return state.nest.innermost[size_t(block)] == index; });
 }
@@ -192,9 +198,11 @@ std::vector<AppendingLoop> examineLoop(const AppendState& state, int index) {
   }
   if (!mayCallOthers(state, index, found, otherCalls)) return {};
   bool canKeepAll = std::all_of(found.begin(), found.end(), [&](const AppendingLoop& object) {
-    // Several of them must be different ones, as lists are that this function makes.
-    return (found.size() == 1 || state.sharedIn.contains(object.object)) &&
-           canKeepState(state, index, object);
+    // Several of them must be different ones, as lists are that this function makes, and texts that
+    // can be changed in place.
+    bool isApart = object.isText ? isOwnText(state, object) && found[0].isText
+                                 : state.sharedIn.contains(object.object) && !found[0].isText;
+    return (found.size() == 1 || isApart) && canKeepState(state, index, object);
   });
   return canKeepAll ? std::move(found) : std::vector<AppendingLoop>{};
 }
@@ -511,6 +519,13 @@ bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call) {
          calleeFunction(optimizer, call) == optimizer.known.stringAppendChar;
 }
 
+bool appendsNumber(const LirOptimizer& optimizer, Id<LirNode> call) {
+  const KnownFunctions& known = optimizer.known;
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  return callee && known.numberLetters && !nodeAt(optimizer, call).isSlowPath &&
+         (callee == known.stringAppendInt || callee == known.stringAppendUint);
+}
+
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call) {
   const Text* text = findShortText(optimizer, argumentOf(optimizer, call, 1));
   if (text == nullptr) return {};
@@ -521,6 +536,13 @@ int appendedLetter(const LirOptimizer& optimizer, Id<LirNode> call) {
   if (!isTextAppend(optimizer, call)) return -1;
   std::string_view text = appendedText(optimizer, call);
   return text.size() == 1 ? text[0] : -1;
+}
+
+bool keepsPrivate(const LirOptimizer& optimizer, Id<LirNode> id, Id<LirNode> slot) {
+  const LirNode& node = nodeAt(optimizer, id);
+  Id<LirFunction> callee = calleeFunction(optimizer, id);
+  return node.kind == LirOpKind::Load || (node.kind == LirOpKind::Store && node.a != slot) ||
+         (callee && optimizer.module.functions[callee].text.empty());
 }
 
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address) {
@@ -576,6 +598,16 @@ void findSharedLists(AppendState& state) {
     }
     for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
       share(value, state.positionOf(id));
+    }
+  });
+}
+
+void findSharedSlots(AppendState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  forEachNode(optimizer, [&](Id<LirNode> id) {
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, nodeAt(optimizer, id))) {
+      bool isSlot = nodeAt(optimizer, value).kind == LirOpKind::StackSlot;
+      if (isSlot && !keepsPrivate(optimizer, id, value)) state.sharedSlots.add(value);
     }
   });
 }

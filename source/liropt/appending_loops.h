@@ -52,6 +52,7 @@ struct AppendState {
   int32_t firstMark = 0;          // the mark of a node is this and the position of its block
   /// For lists that this function makes: the blocks where others may learn of them.
   Map<Id<LirNode>, std::vector<int>> sharedIn{};
+  Set<Id<LirNode>> sharedSlots{};     // which others may know
   std::vector<FixedRounds> rounds{};  // of each loop
   std::vector<uint8_t> isKept{};      // loops around which the state of what they append to is kept
 
@@ -77,11 +78,18 @@ void storePushed(LirOptimizer& optimizer, Id<LirNode> call, Id<LirNode> place);
 /// Whether the call appends a character to a text.
 bool appendsCharacter(const LirOptimizer& optimizer, Id<LirNode> call);
 
+/// Whether the call appends a number to a text.
+bool appendsNumber(const LirOptimizer& optimizer, Id<LirNode> call);
+
 /// The short text that the call appends, all ASCII; empty when it is none.
 std::string_view appendedText(const LirOptimizer& optimizer, Id<LirNode> call);
 
 /// The ASCII letter that the call appends as a text of its own; -1 for others.
 int appendedLetter(const LirOptimizer& optimizer, Id<LirNode> call);
+
+/// Whether the node uses the slot without telling anybody where it lies for longer than a call of
+/// the library.
+bool keepsPrivate(const LirOptimizer& optimizer, Id<LirNode> id, Id<LirNode> slot);
 
 /// Takes constants off an address, also where it was computed as a number.
 SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address);
@@ -89,6 +97,9 @@ SplitAddress placeInObject(const LirOptimizer& optimizer, Id<LirNode> address);
 /// Finds the lists that this function makes, and where others may learn of them: wherever their
 /// addresses are used but at loads, stores to their own words, compares, returns and pushes.
 void findSharedLists(AppendState& state);
+
+/// Finds the stack slots whose addresses others may know.
+void findSharedSlots(AppendState& state);
 
 /// The pushes to lists that surely have room, since something was taken out before.
 Set<Id<LirNode>> findPushesWithRoom(const LirOptimizer& optimizer);

@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 #include "platform/platform.h"
 
 namespace rung {
@@ -89,6 +89,12 @@ bool addsLetters(LirOptimizer& optimizer) {
              (callee == known.stringInsert || callee == known.stringInsertChar);
     found |= known.stringPutBehind && callee == known.stringAppendChar;
   });
+  return found;
+}
+
+bool appendsNumbers(LirOptimizer& optimizer) {
+  bool found = false;
+  forEachNode(optimizer, [&](Id<LirNode> node) { found |= appendsNumber(optimizer, node); });
   return found;
 }
 
@@ -274,6 +280,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  if (optimizer.options.rotateLoops)
+    changed |= runPass(optimizer, "joinPassedFields", joinPassedFields, simplify);
   changed |= runPass(optimizer, "storeResultsEarly", storeResultsEarly, simplify);
   changed |= runPass(optimizer, "testExtremeIndexesFirst", testExtremeIndexesFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);
@@ -329,6 +337,7 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
   runPass(optimizer, "rewriteDivisibilityTests", rewriteDivisibilityTests, simplify);
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
+  if (appendsNumbers(optimizer)) runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   runPass(optimizer, "joinPushesOfArms", joinPushesOfArms, simplify);
   runPass(
       optimizer, "shortenAppends",

@@ -544,7 +544,8 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
 static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function) {
   const KnownFunctions& known = optimizer.known;
   return function == known.mapFindWord || function == known.mapFindPair ||
-         function == known.stringAppendInt || function == known.stringAppendUint;
+         function == known.stringAppendInt || function == known.stringAppendUint ||
+         function == known.numberLetters;
 }
 
 /// Whether the call helps to add a letter for which the buffer of `gatherLetters` has no room.

@@ -67,6 +67,7 @@ struct KnownFunctions {
   Id<LirFunction> stringAppendChar{};
   Id<LirFunction> stringAppendInt{};
   Id<LirFunction> stringAppendUint{};
+  Id<LirFunction> numberLetters{};
   Id<LirFunction> stringInsert{};
   Id<LirFunction> stringInsertChar{};
   Id<LirFunction> stringPutInFront{};

@@ -70,6 +70,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringAppendChar = find(RuntimeFunction::StringAppendChar),
                      .stringAppendInt = find(RuntimeFunction::StringAppendInt),
                      .stringAppendUint = find(RuntimeFunction::StringAppendUint),
+                     .numberLetters = find(RuntimeFunction::NumberLetters),
                      .stringInsert = find(RuntimeFunction::StringInsert),
                      .stringInsertChar = find(RuntimeFunction::StringInsertChar),
                      .stringPutInFront = find(RuntimeFunction::StringPutInFront),
@@ -293,9 +294,10 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
   auto removeUnreachable = [&] {
     const KnownFunctions& known = optimizer.known;
-    removeUnreachableFunctions(optimizer, {known.listReserve, known.flattenRows, known.memoryFree,
-                                           known.sinePair, objectTake, known.stringPutInFront,
-                                           known.stringPutBehind, known.stringAppendChar});
+    removeUnreachableFunctions(
+        optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
+                    objectTake, known.stringPutInFront, known.stringPutBehind,
+                    known.stringAppendChar, known.numberLetters});
   };
   removeUnreachable();
   emptyIdleFunctions(optimizer);

@@ -35,7 +35,6 @@ struct Writer : BlockWriter {
 /// The stack slots that hold the state of a string or list while a loop runs.
 struct KeptState {
   Id<LirNode> size{};      // bytes of the string, elements of the list
-  Id<LirNode> surplus{};   // bytes of the string beyond one for each character
   Id<LirNode> capacity{};  // of a string that must not be changed in place: -1
   Id<LirNode> data{};
   Id<LirNode> distance{};  // of a list with room in each round: from the counter to its size
@@ -99,9 +98,7 @@ void loadState(Writer& writer, const AppendingLoop& loop, const KeptState& kept,
   }
   Id<LirNode> text = lirLoad(module, Pointer, loop.object);
   Id<LirNode> data = writer.word(text, TextObject::data, Pointer);
-  Id<LirNode> size = writer.word(text, TextObject::size);
-  keep(kept.size, size);
-  keep(kept.surplus, writer.subtract(size, writer.word(text, TextObject::count)));
+  keep(kept.size, writer.word(text, TextObject::size));
   Id<LirNode> capacity = textCapacity(writer, data);
   if (!isGrown) {
     Id<LirNode> isOwn =
@@ -128,9 +125,11 @@ void storeState(Writer& writer, const AppendingLoop& loop, const KeptState& kept
   Id<LirNode> capacity = lirLoad(module, Int64, kept.capacity);
   writer.require(writer.compare(LirCompareCode::SignedGreaterOrEqual, capacity, writer.number(0)),
                  next);
+  // All characters that the loop has added take one byte each.
   Id<LirNode> text = lirLoad(module, Pointer, loop.object);
-  endText(writer, text, lirLoad(module, Pointer, kept.data), size,
-          writer.subtract(size, lirLoad(module, Int64, kept.surplus)));
+  Id<LirNode> added = writer.subtract(size, writer.word(text, TextObject::size));
+  Id<LirNode> characters = writer.add(writer.word(text, TextObject::count), added);
+  endText(writer, text, lirLoad(module, Pointer, kept.data), size, characters);
   lirBranch(module, next);
 }
 
@@ -241,6 +240,20 @@ void startRoundsWithSizes(Writer& writer, std::span<const AppendingLoop> loops,
   lirBranch(writer.module, body);
 }
 
+/// Loads the state of a text before a loop, unless the variable holds none yet.
+void loadText(Writer& writer, const AppendingLoop& loop, const KeptState& kept) {
+  LowIrModule& module = writer.module;
+  // Without a first value, each slot would seem to be in use from the start of the function on.
+  lirStore(module, Int64, writer.number(0), kept.size);
+  lirStore(module, Int64, writer.number(-1), kept.capacity);
+  lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept.data);
+  Id<LirBlock> ready = writer.block();
+  writer.require(writer.isNotNull(lirLoad(module, Pointer, loop.object)), ready);
+  loadState(writer, loop, kept, false);
+  lirBranch(module, ready);
+  writer.begin(ready);
+}
+
 /// Loads the state of all that a loop appends to before it. Control comes there from one block.
 std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop> loops,
                                   Id<LirBlock> from) {
@@ -249,20 +262,24 @@ std::vector<KeptState> writeEntry(Writer& writer, std::span<const AppendingLoop>
   const AppendingLoop& first = loops[0];
   Id<LirBlock> end = beginBefore(writer, *first.loop, from);
   std::vector<KeptState> kept;
-  for (const AppendingLoop& loop : loops) {
-    kept.push_back(
-        {writer.slot(), loop.isText ? writer.slot() : Id<LirNode>{}, writer.slot(), writer.slot()});
+  for (size_t i = 0; i < loops.size(); i++) {
+    kept.push_back({.size = writer.slot(), .capacity = writer.slot(), .data = writer.slot()});
+  }
+  if (first.isText) {
+    for (size_t i = 0; i < loops.size(); i++) loadText(writer, loops[i], kept[i]);
+    lirBranch(module, end);
+    writer.begin(end);
+    lirBranch(module, optimizer.graph.blocks[size_t(first.loop->header)]);
+    return kept;
   }
   Id<LirNode> firstRound = first.filler >= 0 ? writer.slot() : Id<LirNode>{};
   if (firstRound) lirStore(module, Int64, boundBefore(writer, first.start), firstRound);
   if (canBeNull(optimizer, first)) {  // then it is the only one
     // Without a first value, each slot would seem to be in use from the start of the function on.
     lirStore(module, Int64, writer.number(0), kept[0].size);
-    if (first.isText) lirStore(module, Int64, writer.number(0), kept[0].surplus);
-    lirStore(module, Int64, writer.number(first.isText ? -1 : 0), kept[0].capacity);
+    lirStore(module, Int64, writer.number(0), kept[0].capacity);
     lirStore(module, Pointer, lirIntConst(module, Pointer, 0), kept[0].data);
-    Id<LirNode> object = first.isText ? lirLoad(module, Pointer, first.object) : first.object;
-    writer.require(writer.isNotNull(object), end);
+    writer.require(writer.isNotNull(first.object), end);
   }
   for (const AppendingLoop& loop : loops) reserve(writer, loop);
   for (size_t i = 0; i < loops.size(); i++) {
@@ -515,6 +532,29 @@ void writeKeptCharacter(Writer& writer, const KeptState& kept, Id<LirNode> chara
   lirStore(module, Int64, writer.add(size, writer.number(1)), kept.size);
 }
 
+void writeKeptNumber(Writer& writer, const KeptState& kept, Id<LirNode> call, Id<LirBlock> slow) {
+  constexpr int64_t wordBytes = 8;
+  constexpr int countShift = 56;
+  LowIrModule& module = writer.module;
+  const KnownFunctions& known = writer.optimizer.known;
+  Id<LirNode> size = lirLoad(module, Int64, kept.size);
+  writer.require(
+      writer.compare(LirCompareCode::SignedLess, writer.add(size, writer.number(wordBytes - 2)),
+                     lirLoad(module, Int64, kept.capacity)),
+      slow);
+  Id<LirNode> value = argumentOf(writer.optimizer, call, 1);
+  bool isSigned = calleeFunction(writer.optimizer, call) == known.stringAppendInt;
+  Id<LirNode> isNegative = isSigned
+                               ? writer.compare(LirCompareCode::SignedLess, value, writer.number(0))
+                               : lirIntConst(module, Int8, 0);
+  Id<LirNode> letters = lirCallFunction(module, known.numberLetters, {value, isNegative});
+  writer.require(writer.compare(LirCompareCode::NotEqual, letters, writer.number(0)), slow);
+  lirStore(module, Int64, letters, writer.behind(lirLoad(module, Pointer, kept.data), size));
+  Id<LirNode> added =
+      lirNewNode(module, LirOpKind::LogicalShiftRight, Int64, letters, writer.number(countShift));
+  lirStore(module, Int64, writer.add(size, added), kept.size);
+}
+
 /// Appends so many ASCII characters, which `write` puts at their place.
 template <typename Write>
 void writeTextAppend(Writer& writer, Id<LirNode> variable, int64_t added, Id<LirBlock> slow,
@@ -560,6 +600,8 @@ void writeAppend(Writer& writer, const AppendingLoop& loop, const KeptState* kep
       writeTextAppend(writer, loop.object, 1, slow,
                       [&](Id<LirNode> place) { writer.storeAscii(character, place); });
     }
+  } else if (appendsNumber(optimizer, call)) {
+    writeKeptNumber(writer, *kept, call, slow);
   } else if (std::string_view text = appendedText(optimizer, call); kept != nullptr) {
     writeKeptTextAppend(writer, *kept, text, slow);
   } else {
@@ -643,7 +685,7 @@ std::vector<AppendCall> findOtherAppends(const AppendState& state,
   size_t longer = 0;  // what takes more code than a call
   for (auto [block, call] : calls) {
     int loop = state.nest.innermost[size_t(state.optimizer.blockPosition[block])];
-    if (state.isInKeptLoop(loop)) continue;
+    if (state.isInKeptLoop(loop) || appendsNumber(state.optimizer, call)) continue;
     if (roomy.contains(call) || (loop >= 0 && longer++ < maximumAppends)) {
       others.push_back({block, call});
     }
@@ -665,6 +707,7 @@ bool shortenAppends(LirOptimizer& optimizer, bool isFinal) {
   findPrivateSlots(optimizer);
   state.firstMark = markPlaces(optimizer);
   findSharedLists(state);
+  findSharedSlots(state);
 
   std::vector<std::vector<AppendingLoop>> found = chooseLoops(state, calls);
   Set<Id<LirNode>> roomy;  // pushes

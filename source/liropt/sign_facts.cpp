@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "liropt/passes.h"
+#include "liropt/appending_loops.h"
 #include "support/arithmetic.h"
 
 namespace rung {
@@ -599,13 +599,6 @@ int decide(FactState& state, const Compare& asked, int block) {
 
 // --- Digits ---
 
-bool appendsNumber(const LirOptimizer& optimizer, Id<LirNode> node) {
-  const KnownFunctions& known = optimizer.known;
-  Id<LirFunction> callee = calleeFunction(optimizer, node);
-  return callee && known.stringAppendChar &&
-         (callee == known.stringAppendInt || callee == known.stringAppendUint);
-}
-
 bool isDigit(FactState& state, Id<LirNode> value, int block) {
   const LirNode& node = state.at(value);
   Id<LirNode> ten = makeIntConstant(state.optimizer, node.type, 10);
@@ -646,7 +639,7 @@ bool applySignFacts(LirOptimizer& optimizer) {
       if (node.kind == LirOpKind::ConditionalBranch && compareOf(state, node.a).a) {
         branches.push_back(id);
       }
-      if (appendsNumber(optimizer, id)) numbers.push_back(id);
+      if (optimizer.known.stringAppendChar && appendsNumber(optimizer, id)) numbers.push_back(id);
     }
   }
   if (divisions.empty() && branches.empty() && numbers.empty()) return false;

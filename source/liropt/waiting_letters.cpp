@@ -125,15 +125,6 @@ Id<LirNode> measuredVariable(const LirOptimizer& optimizer, SingleUses& uses, Id
   return fits ? text.a : Id<LirNode>{};
 }
 
-/// Whether the node uses the slot without telling anybody where it lies for longer than a call of
-/// the library.
-bool keepsPrivate(const LirOptimizer& optimizer, Id<LirNode> id, Id<LirNode> slot) {
-  const LirNode& node = nodeAt(optimizer, id);
-  Id<LirFunction> callee = calleeFunction(optimizer, id);
-  return node.kind == LirOpKind::Load || (node.kind == LirOpKind::Store && node.a != slot) ||
-         (callee && optimizer.module.functions[callee].text.empty());
-}
-
 /// By variable.
 using TextMap = Map<Id<LirNode>, TextUses>;
 

@@ -433,6 +433,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringNextPart:
       return call(Run::StringNextPart, {value(0), value(1), value(2), location()});
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
+    case Op::StringLendBytes: return lowerStringLendBytes(state, node);
+    case Op::StringLendPart: return lowerStringLendPart(state, node);
     case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
     case Op::StringByte: return lowerStringByte(state, node);
     case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
@@ -534,6 +536,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
         return run(Run::StringAppendChar, {value(0), value(1)});
       }
       offerToOptimizer(state, Run::StringAppendChar);
+      offerToOptimizer(state, Run::NumberLetters);
       bool isUnsigned = isUnsignedIntegerType(state.context, operandType(state, node, 1));
       return run(isUnsigned ? Run::StringAppendUint : Run::StringAppendInt, {value(0), integer(1)});
     }

@@ -437,6 +437,16 @@ Main:
             copy = filler + copy
         return copy + "|" + text
 
+    # Two texts grow at once, from numbers of every length.
+    listed(last=string, numbers=[int]) -> string:
+        line = last
+        sizes = "é"
+        for number in numbers:
+            line += to_text(number) + ", "
+            if number >= 0:
+                sizes += f"{number % 10}/{u64(-number)};"
+        return line + sizes + last
+
     init(args=[string]):
         print(self.shifted("", 1), self.shifted("HAL", 1), self.shifted("yé✓z", 1))
         print(self.shifted("a line that is longer than the first buffer of a text, which has 63 bytes", 0))
@@ -489,6 +499,10 @@ Main:
             print(self.numeral(9223372036854775807, base, start), self.numeral(base * 6, base, "✓"), self.numeral(-base, base, ""), start)
         print(self.fields(""), self.fields("one  two^ three é✓ <5 ^"), self.fields(f"a {self.numeral(9223372036854775807, 2, start)} b"))
         print(self.fixed_rounds(3), self.fixed_rounds(9))
+        edges = [0, 9, 10, 99, 100, 999, 1000, 9999, 10000, 999999, 1000000, 99999999, 100000000, 9223372036854775807]
+        for i in range(length(edges)):
+            edges.push(-edges[i] - 1)
+        print(self.listed(start, edges), self.listed("é"), length(self.listed("", self.squares(200))))
         Recurrences.show(length(args))
         row = [1, 2, 3]
         print(self.grown_again(length(args) + 7), self.replaced(length(args) + 2, 9, row, row), self.replaced(length(args) + 2, 9, row, [4]), row)
