@@ -90,7 +90,7 @@ enum class BuiltinOperation : uint8_t {
   MapEntryKey,    // map, position -> key (owned; borrowed when `integer` is 1)
   MapEntryValue,  // map, position -> value (owned; borrowed when `integer` is 1)
   // Fixed-size arrays, always by address.
-  ArrayFill,      // &array, value*
+  ArrayFill,      // &array, value*: an element, or one of the arrays that are the elements
   ArrayContains,  // &array, value -> bool
   ArrayGet,       // &array, int -> null(element) (owned)
   ArrayMin,       // &array -> element (owned)

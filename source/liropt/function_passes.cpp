@@ -154,6 +154,7 @@ void finishLoops(LirOptimizer& optimizer) {
   if (unrolled) {
     // The copies find the elements of small arrays at fixed places.
     turnSlotsIntoValues(optimizer);
+    runPass(optimizer, "dropOverwrittenFills", dropOverwrittenFills);
     hoistFromCopies(optimizer);
   }
   if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {

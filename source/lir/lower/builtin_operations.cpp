@@ -211,28 +211,29 @@ Id<LirNode> lowerListExtreme(CodegenState& state, const IrNode& node, bool maxim
 }
 
 /// Fills a long array with a value that counts no references, several elements in each round.
-void fillLongArray(CodegenState& state, const Type& array, Id<LirNode> first, Id<LirNode> value) {
+void fillLongArray(CodegenState& state, Id<Type> element, int64_t count, Id<LirNode> first,
+                   Id<LirNode> value) {
   constexpr int64_t bytesInRound = 64;
   LowIrModule& module = state.module;
-  int64_t size = typeSizeOf(state, array.first);
+  int64_t size = typeSizeOf(state, element);
   if (size == 1) {
     Id<LirNode> byte = lirLoad(module, LirValueType::Int8, value);
     lirIntrinsic(module, LirIntrinsicKind::FillMemory, LirValueType::None,
                  {first, lirNewNode(module, LirOpKind::ZeroExtend, LirValueType::Int64, byte),
-                  constInt64(state, array.count)});
+                  constInt64(state, count)});
     return;
   }
-  auto fill = [&](Id<LirNode> start, int64_t count) {
-    for (int64_t i = 0; i < count; i++) {
-      copyValue(state, lirAddOffset(module, start, i * size), value, array.first);
+  auto fill = [&](Id<LirNode> start, int64_t elements) {
+    for (int64_t i = 0; i < elements; i++) {
+      copyValue(state, lirAddOffset(module, start, i * size), value, element);
     }
   };
   int64_t inRound = std::max<int64_t>(bytesInRound / size, 1);
-  int64_t rounds = array.count / inRound;
+  int64_t rounds = count / inRound;
   forEachBelow(module, 0, constInt64(state, rounds), [&](Id<LirNode> round) {
     fill(elementAddress(state, first, round, inRound * size), inRound);
   });
-  fill(lirAddOffset(module, first, rounds * inRound * size), array.count % inRound);
+  fill(lirAddOffset(module, first, rounds * inRound * size), count % inRound);
 }
 
 /// Stores a few values that count no references one by one, which the optimiser can follow.
@@ -240,19 +241,28 @@ void lowerArrayFill(CodegenState& state, const IrNode& node) {
   constexpr int64_t maximumStores = 16;
   constexpr int64_t maximumBytes = 128;
   constexpr int64_t longestLoop = 4096;  // in bytes; the library copies large pieces at once
-  const Type& array = arrayOf(state, node);
+  Type array = arrayOf(state, node);
+  Id<Type> element = array.first;
+  int64_t count = array.count;
+  while (element != operandType(state, node, 1) &&
+         typeKindOf(state.context, element) == TypeKind::Array) {
+    count *= state.context.types[element].count;
+    element = state.context.types[element].first;
+  }
   Id<LirNode> first = operandValue(state, node, 0);
   Id<LirNode> value = operandSlot(state, node, 1);
-  int64_t size = typeSizeOf(state, array.first);
-  if (needsRefCounting(state, array.first) || (size > 1 && array.count > longestLoop / size)) {
-    callArrayFunction(state, node, RuntimeFunction::ArrayFill, {value});
+  int64_t size = typeSizeOf(state, element);
+  if (needsRefCounting(state, element) || (size > 1 && count > longestLoop / size)) {
+    callRuntimeFunction(
+        state, RuntimeFunction::ArrayFill,
+        {getTypeDescriptor(state, element), first, constInt64(state, count), value});
     return;
   }
-  if (array.count > maximumStores || array.count > maximumBytes / size) {
-    return fillLongArray(state, array, first, value);
+  if (count > maximumStores || count > maximumBytes / size) {
+    return fillLongArray(state, element, count, first, value);
   }
-  for (int64_t i = 0; i < array.count; i++) {
-    copyValue(state, lirAddOffset(state.module, first, i * size), value, array.first);
+  for (int64_t i = 0; i < count; i++) {
+    copyValue(state, lirAddOffset(state.module, first, i * size), value, element);
   }
 }
 
