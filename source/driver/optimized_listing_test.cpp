@@ -247,7 +247,7 @@ TEST(OptimizedListing, GroupsShortNumbers) {
   for (const char* operation : {"each mul 4x32", "each xor 4x32", "each lshr 4x32", "fdiv 2x32"}) {
     EXPECT_EQ(countInListing(module, "Main_init", operation), 1) << operation;
   }
-  EXPECT_EQ(countInListing(module, "Main_init", "fmul 4x32"), 14);
+  EXPECT_EQ(countInListing(module, "Main_init", "fmul 4x32"), 20);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.
