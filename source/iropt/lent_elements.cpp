@@ -12,6 +12,7 @@ namespace {
 
 struct LentArray {
   Id<IrLocal> local{};
+  std::vector<Id<IrNode>> stores{};
   std::vector<Id<IrNode>> copies{};  // with references that the elements need not have
   std::vector<Id<IrNode>> releases{};
 };
@@ -31,6 +32,7 @@ bool findElements(const ReferenceState& state, LentArray& array) {
     for (Id<IrNode> element : usesOf(state.program.nodes[use].destination)) {
       for (Id<IrNode> access : usesOf(state.program.nodes[element].destination)) {
         if (state.program.nodes[access].kind != IrNodeKind::Store) continue;
+        array.stores.push_back(access);
         Id<IrLocal> value = irOperand(state.program, access, 1);
         Id<IrNode> definition = findSoleDefinition(state, value);
         if (!definition || usesOf(value).size() != 1) return false;
@@ -81,6 +83,7 @@ void lendElementsToArrays(ReferenceState& state, HolderFlow& flow) {
       state.program.nodes[copy].kind = IrNodeKind::Copy;
       state.nodeMarks[copy].isLoan = true;
     }
+    for (Id<IrNode> store : array.stores) state.program.nodes[store].integer = 1;
     for (Id<IrNode> release : array.releases) state.nodeDeleted[release] = true;
   }
 }

@@ -134,6 +134,8 @@ void finishLoops(LirOptimizer& optimizer) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     runPass(optimizer, "rotateLoops", rotateLoops, simplify);
     mergeEqualValues(optimizer);
+    // What counts letters and what counts bytes is the same in plain texts.
+    runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
   }
   if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
     mergeEqualValues(optimizer);
