@@ -223,9 +223,26 @@ void fillLongArray(CodegenState& state, Id<Type> element, int64_t count, Id<LirN
                   constInt64(state, count)});
     return;
   }
+  // Short numbers go there eight bytes at once.
+  Id<LirNode> repeated;
+  if (size < 8 && lirTypeOf(state, element) != LirValueType::None) {
+    LirValueType number = size == 2 ? LirValueType::Int16 : LirValueType::Int32;
+    repeated =
+        arithmetic(state, LirOpKind::Multiply,
+                   lirNewNode(module, LirOpKind::ZeroExtend, LirValueType::Int64,
+                              lirLoad(module, number, value)),
+                   constInt64(state, size == 2 ? 0x0001'0001'0001'0001 : 0x0000'0001'0000'0001));
+  }
   auto fill = [&](Id<LirNode> start, int64_t elements) {
-    for (int64_t i = 0; i < elements; i++) {
-      copyValue(state, lirAddOffset(module, start, i * size), value, element);
+    for (int64_t at = 0; at < elements * size;) {
+      Id<LirNode> place = lirAddOffset(module, start, at);
+      bool isWide = repeated && at + 8 <= elements * size;
+      if (isWide) {
+        lirStore(module, LirValueType::Int64, repeated, place);
+      } else {
+        copyValue(state, place, value, element);
+      }
+      at += isWide ? 8 : size;
     }
   };
   int64_t inRound = std::max<int64_t>(bytesInRound / size, 1);
