@@ -126,7 +126,7 @@ TEST(OptimizedListing, ShowsEachPass) {
       // No element of a list lies in a field, and a truth value in memory is a number already.
       {"steady_fields", {{"Sheet_number", "load i64", 21, 2}, {"Sheet_spread", "select", 0, 0}}},
       // Short arrays are filled in place, and what a loop goes through need not be counted.
-      {"full_arrays", {{"Short_New", "array_fill", 0, 0}}},
+      {"full_arrays", {{"Short_Value", "array_fill", 0, 0}}},
       {"written_lists", {{"Main_count", "release", 0, 0}}},
       {"optimised_code",
        {
