@@ -331,6 +331,12 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   removeUnreachable();
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    runPass(optimizer, "joinSlots", joinSlots);
+    runPass(optimizer, "dropOverwrittenFills", dropOverwrittenFills);
+  }
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);
