@@ -81,12 +81,17 @@ TextPart findPart(CodegenState& state, const IrNode& node) {
   Id<LirNode> end = lirNewStackSlot(module, 8, 8);
   lirStore(module, Int64, first, start);
   lirStore(module, Int64, last, end);
-  branchOn(module, lirIntCompare(module, LirCompareCode::NotEqual, size, count), [&] {
-    for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
-      lirStore(module, Int64,
-               callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
-    }
-  });
+  Id<LirBlock> wide = lirNewBlock(module);
+  Id<LirBlock> join = lirNewBlock(module);
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, size, count), join, wide);
+  module.currentBlock = wide;
+  for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
+    lirStore(module, Int64,
+             callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
+  }
+  lirBranch(module, join);
+  module.nodes[module.blocks[wide].nodes.back()].isSlowPath = true;
+  module.currentBlock = join;
   Id<LirNode> firstByte = lirLoad(module, Int64, start);
   return {.data = arithmetic(state, LirOpKind::Add, data, firstByte),
           .size = arithmetic(state, LirOpKind::Subtract, lirLoad(module, Int64, end), firstByte),
