@@ -216,6 +216,23 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
 }
 
+Id<LirNode> lowerCharFromInt(CodegenState& state, const IrNode& node) {
+  constexpr int64_t firstHalf = 0xd800;  // of the numbers that UTF-16 needs for others
+  LowIrModule& module = state.module;
+  Id<LirNode> number = operandAsInt(state, node, 0);
+  Id<LirNode> result = lirNewStackSlot(module, 4, 4);
+  auto store = [&](Id<LirNode> character) { lirStore(module, Int32, character, result); };
+  branchOn(
+      module,
+      lirIntCompare(module, LirCompareCode::UnsignedLess, number, constInt64(state, firstHalf)),
+      [&] { store(lirNewNode(module, LirOpKind::Truncate, Int32, number)); },
+      [&] {
+        store(callRuntimeFunction(state, RuntimeFunction::CharFromInt,
+                                  {number, locationValue(state, node.location)}, node.location));
+      });
+  return lirLoad(module, Int32, result);
+}
+
 Id<LirNode> lowerStringLendBytes(CodegenState& state, const IrNode& node) {
   TextPart part;
   if (node.operands.count == 3) {
