@@ -168,6 +168,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {MapEnd, {.text = "map_end", .neverReleases = true}},
     {MapPlace, {.text = "map_place", .neverReleases = true}},
     {MapEntryNumber, {.text = "map_entry_number", .neverReleases = true}},
+    {MapPosition, {.text = "map_position", .neverReleases = true}},
     {LoopOpen, {.text = "loop_open", .keepsCounts = true}},
     {LoopClose, {.text = "loop_close", .keepsCounts = true}},
     {LoopChunkCount, {.text = "loop_chunk_count", .keepsCounts = true}},

@@ -84,7 +84,7 @@ enum class BuiltinOperation : uint8_t {
   MapKeys,        // map -> [key] (owned)
   MapValues,      // map -> [value] (owned)
   MapClear,       // map
-  MapShift,       // map -> int: see `lowerMapLoop`
+  MapShift,       // map -> int: see `lowerMapLoop`; 0 when `integer` is 1
   MapEntryUsed,   // map, position -> bool
   MapEntryKey,    // map, position -> key (owned; borrowed when `integer` is 1)
   MapEntryValue,  // map, position -> value (owned; borrowed when `integer` is 1)
@@ -147,10 +147,12 @@ enum class BuiltinOperation : uint8_t {
   TaskPoll,        // lets other tasks run when this one has used up its share
   CopyValue,       // value -> independent copy (owned); takes the value over when `integer` is 1
   // Loops over maps.
-  MapStart,        // map -> int: the number of the first entry
-  MapEnd,          // map -> int: the number of the next new entry
+  MapStart,        // map -> int: the number of the first entry. Its position when `integer` is 1,
+                   // or 2 for a loop that sees no other entry
+  MapEnd,          // map -> int: the same of the next new entry
   MapPlace,        // map, &last result, number -> int: position of the first entry from there on
   MapEntryNumber,  // map, position -> int
+  MapPosition,     // map, int -> int: the position of the entry with this place in the order
   // Parallel loops. A frame hands the captured variables to the workers.
   LoopOpen,          // list -> count; `integer` 1: the workers may change its elements
   LoopClose,         // list, count; `integer` as for LoopOpen

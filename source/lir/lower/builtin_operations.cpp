@@ -470,14 +470,21 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapKeys: return call(Run::MapKeys, {value(0)});
     case Op::MapValues: return call(Run::MapValues, {value(0)});
     case Op::MapClear: return run(Run::MapClear, {value(0)});
-    case Op::MapShift: return loadHeaderWord(state, node, MapObject::shift);
+    case Op::MapShift:
+      return node.integer == 1 ? constInt64(state, 0)
+                               : loadHeaderWord(state, node, MapObject::shift);
     case Op::MapEntryUsed: return lowerMapEntryUsed(state, node);
     case Op::MapEntryKey: lowerMapEntryKey(state, node); return {};
     case Op::MapEntryValue: lowerMapEntryValue(state, node); return {};
-    case Op::MapStart: return call(Run::MapStart, {value(0)});
-    case Op::MapEnd: return call(Run::MapEnd, {value(0)});
+    case Op::MapStart:
+      if (node.integer == 2) return loadFirstPosition(state, value(0));
+      return call(node.integer == 1 ? Run::MapFirst : Run::MapStart, {value(0)});
+    case Op::MapEnd:
+      return node.integer == 1 ? loadHeaderWord(state, node, MapObject::bound)
+                               : call(Run::MapEnd, {value(0)});
     case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});
     case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
+    case Op::MapPosition: return call(Run::MapPosition, {value(0), integer(1), location()});
     case Op::MapEntry: return lowerMapEntry(state, node);
 
     case Op::ArrayFill: lowerArrayFill(state, node); return {};
