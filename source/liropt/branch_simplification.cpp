@@ -176,7 +176,7 @@ bool joinEqualTests(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& sin
     return equalTestOf(optimizer, near).value == first.value;
   };
   bool isPair = second && second.value == first.value && second.same == first.same &&
-                second.other != inner && second.other != block &&
+                second.other != inner && second.other != block && nodes.size() >= 2 &&
                 nodes[nodes.size() - 2] == second.choice.condition &&
                 singleUses.contains(second.choice.condition) &&
                 std::all_of(nodes.begin(), nodes.end() - 2,

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "lir/runtime_layout.h"
 #include "liropt/passes.h"
@@ -65,9 +66,9 @@ Id<LirNode> compareBytes(LowIrModule& module, Id<LirNode> data, std::string_view
   return result;
 }
 
-/// Whether the part has so many characters of a text with `count` of them.
-Id<LirNode> hasLength(LowIrModule& module, const TextCompare& compare, Id<LirNode> count,
-                      int64_t length) {
+/// Where the part begins and how long it is in a text of `count` characters.
+std::pair<Id<LirNode>, Id<LirNode>> findPart(LowIrModule& module, const TextCompare& compare,
+                                             Id<LirNode> count) {
   auto clamp = [&](Id<LirNode> value, Id<LirNode> low) {
     Id<LirNode> isHigh = lirIntCompare(module, LirCompareCode::SignedGreater, value, count);
     value = lirSelect(module, isHigh, count, value, Int64);
@@ -75,9 +76,7 @@ Id<LirNode> hasLength(LowIrModule& module, const TextCompare& compare, Id<LirNod
     return lirSelect(module, isLow, low, value, Int64);
   };
   Id<LirNode> first = clamp(compare.start, lirIntConst(module, Int64, 0));
-  Id<LirNode> size =
-      lirNewNode(module, LirOpKind::Subtract, Int64, clamp(compare.end, first), first);
-  return lirIntCompare(module, LirCompareCode::Equal, size, lirIntConst(module, Int64, length));
+  return {first, lirNewNode(module, LirOpKind::Subtract, Int64, clamp(compare.end, first), first)};
 }
 
 /// Compares the part where it stands when each character of the text takes one byte.
@@ -102,6 +101,7 @@ void writePartCompare(LirOptimizer& optimizer, const TextCompare& compare) {
   lirCondBranch(module, isPlain, plain, other);
   module.currentBlock = plain;
   std::vector<Id<LirBlock>> ways{plain};
+  Id<LirNode> first = compare.start;
   if (splitSum(optimizer, compare.end) == std::pair(compare.start, length)) {
     // Such a part is as long unless it begins before the text or too close to the end.
     Id<LirBlock> inside = newBlock(optimizer, {});
@@ -118,12 +118,17 @@ void writePartCompare(LirOptimizer& optimizer, const TextCompare& compare) {
                                 lirIntConst(module, Int64, 0)),
                   bytes, rest);
   } else {
-    lirCondBranch(module, hasLength(module, compare, count, length), bytes, rest);
+    Id<LirNode> size{};
+    std::tie(first, size) = findPart(module, compare, count);
+    lirCondBranch(
+        module,
+        lirIntCompare(module, LirCompareCode::Equal, size, lirIntConst(module, Int64, length)),
+        bytes, rest);
   }
   module.currentBlock = bytes;
   Id<LirNode> data = header(Pointer, TextObject::data);
   Id<LirNode> isSame = compareBytes(
-      module, lirNewNode(module, LirOpKind::Offset, Pointer, data, compare.start), compare.known);
+      module, lirNewNode(module, LirOpKind::Offset, Pointer, data, first), compare.known);
   lirBranch(module, rest);
   std::vector<Id<LirNode>> answers(ways.size(), differs);
   ways.insert(ways.end(), {bytes, other});

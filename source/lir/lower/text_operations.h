@@ -14,6 +14,8 @@ Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node);
 /// Most numbers are characters for sure and take no call.
 Id<LirNode> lowerCharFromInt(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node);
+Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node);
 /// A list in the frame whose elements are bytes of the text.
 Id<LirNode> lowerStringLendBytes(CodegenState& state, const IrNode& node);
 /// A text in the frame whose letters are some of the other one. No zero byte follows them.
