@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 
+#include "liropt/dominators.h"
 #include "liropt/passes.h"
 #include "liropt/tracked_slots.h"
 
@@ -19,7 +20,7 @@ using Sides = std::array<Id<LirNode>, 4>;
 
 /// Values of the block that become one.
 struct Group {
-  enum class Form : uint8_t { Join, Load, Operation };
+  enum class Form : uint8_t { Join, Phis, Load, Operation };
 
   Sides sides{};
   Form form = Form::Join;
@@ -37,19 +38,32 @@ struct Group {
   int checkedPlace = -1;  // that suits all who read a side
 };
 
-/// Stores side by side, in the order of their places.
-struct StoreGroup {
-  Sides stores{};
+/// What takes a group, perhaps from another block: stores side by side, in the order of their
+/// places, or phis of a loop. Or the values of a group that nothing takes as a whole.
+struct Taker {
+  Sides nodes{};
+  bool areValues = false;
+  Id<LirNode> last{};      // of stores: in the order in which they run
+  Id<LirBlock> block{};    // that has them
+  Id<LirBlock> latch{};    // of phis: from which the values of the last round come
   bool isRefused = false;  // would save nothing
-  int group = -1;          // that becomes their value; -1: the stores stay
+  int group = -1;          // that becomes their value; -1: the nodes stay
   size_t firstGroup = 0;   // that no earlier tree has
+  Id<LirNode> phi{};       // that stands for all phis
+};
+
+/// One of the phis that a taker has.
+struct PhiSide {
+  int taker = -1;
+  int32_t number = 0;
 };
 
 /// What the pass knows of a value.
 struct GroupedValue {
+  Id<LirBlock> block{};
   int32_t position = -1;     // in the current block; -1: elsewhere
   int32_t loops = 0;         // around it
-  int32_t uses = 0;          // in the function
+  int32_t uses = 0;          // in its loop
   int32_t usesInGroups = 0;  // by what becomes a part of groups
   // The operation that computes it with others, who take it from there; of a store: its tree.
   int32_t group = -1;
@@ -60,13 +74,23 @@ struct GroupState {
   const GroupShape& shape;
   SlotState slots{optimizer};
   FunctionColumn<GroupedValue> values{optimizer.functionNodes};
+  Map<Id<LirBlock>, std::vector<Taker>> found{};  // by the block that computes the values
+  Map<Id<LirBlock>, int32_t> loopsAround{};
+
+  // Other blocks get these when all is done.
+  std::vector<std::pair<Id<LirBlock>, Id<LirNode>>> newPhis{};
+  std::vector<std::pair<Id<LirBlock>, std::vector<Id<LirNode>>>> behindPhis{};
+  std::vector<std::pair<Id<LirBlock>, std::vector<Id<LirNode>>>> beforeEnds{};
+  Map<Id<LirNode>, Id<LirBlock>> items{};  // taken out of groups, and where
 
   // The current block.
+  Id<LirBlock> block{};
   std::vector<Id<LirNode>> nodes{};
   std::vector<Group> groups{};
   std::vector<int> order{};  // of the groups, those that others take first
-  std::vector<StoreGroup> stores{};
-  int32_t loops = 0;  // around it
+  std::vector<Taker> takers{};
+  Map<Id<LirNode>, PhiSide> phis{};  // of the takers
+  int32_t loops = 0;                 // around it
 
   const LirNode& at(Id<LirNode> id) const { return nodeAt(optimizer, id); }
   std::span<const Id<LirNode>> used(const Sides& sides) const {
@@ -236,7 +260,11 @@ Group::Form formOf(GroupState& state, const Sides& sides, const Sides& waiting, 
   std::span<const Id<LirNode>> used = state.used(sides);
   const LirNode& first = state.at(sides[0]);
   auto isElsewhere = [&](Id<LirNode> side) { return state.values[side].position < 0; };
-  if (isOne(state, sides) || std::ranges::any_of(used, isElsewhere)) return Group::Form::Join;
+  if (isOne(state, sides)) return Group::Form::Join;
+  if (const PhiSide* phi = state.phis.find(sides[0])) {
+    return state.takers[size_t(phi->taker)].nodes == sides ? Group::Form::Phis : Group::Form::Join;
+  }
+  if (std::ranges::any_of(used, isElsewhere)) return Group::Form::Join;
   if (first.kind == LirOpKind::Load) {
     for (size_t i = 0; i < used.size(); i++) {
       if (!isPlainAccess(state, used[i], LirOpKind::Load) ||
@@ -288,16 +316,16 @@ int addGroup(GroupState& state, const Sides& sides, const Sides& waiting, int de
 }
 
 /// Of the last tree.
-void dropTree(GroupState& state, StoreGroup& stores) {
-  for (size_t i = stores.firstGroup; i < state.groups.size(); i++) {
+void dropTree(GroupState& state, Taker& taker) {
+  for (size_t i = taker.firstGroup; i < state.groups.size(); i++) {
     leaveSides(state, state.groups[i]);
   }
-  state.groups.resize(stores.firstGroup);
-  for (Id<LirNode> store : state.used(stores.stores)) {
-    countUses(state, store, -1);
-    state.values[store].group = -1;
+  state.groups.resize(taker.firstGroup);
+  for (Id<LirNode> node : state.used(taker.nodes)) {
+    if (!taker.areValues) countUses(state, node, -1);
+    if (taker.last) state.values[node].group = -1;
   }
-  stores.group = -1;
+  taker.group = -1;
 }
 
 /// Finds a place behind all that the group needs. False when there is none, since it needs itself.
@@ -355,9 +383,10 @@ bool canStand(GroupState& state) {
     if (!isReadLater(state, group)) return false;
     group.checkedPlace = group.place;
   }
-  return std::ranges::all_of(state.stores, [&](const StoreGroup& stores) {
-    return stores.group < 0 ||
-           state.groups[size_t(stores.group)].place <= state.lastOf(stores.stores);
+  return std::ranges::all_of(state.takers, [&](const Taker& taker) {
+    bool isHere = taker.last && taker.block == state.block;
+    int last = isHere ? state.values[taker.last].position : int(state.nodes.size()) - 1;
+    return taker.group < 0 || state.groups[size_t(taker.group)].place <= last;
   });
 }
 
@@ -371,74 +400,154 @@ int costOfJoin(const GroupState& state, const Group& group) {
   bool isSame = isOne(state, group.sides);
   int cost = isSame ? 1 : int(sides.size()) - 1;
   for (Id<LirNode> side : sides.first(isSame ? 1 : sides.size())) {
-    cost += !isSame && state.values[side].group >= 0;
-    cost += state.holdsIntegers() && state.at(side).kind != LirOpKind::Load;
+    bool isInGroup = state.values[side].group >= 0 || state.phis.contains(side);
+    cost += isInGroup ? !isSame : state.holdsIntegers() && state.at(side).kind != LirOpKind::Load;
   }
   return cost;
 }
 
-/// Whether the groups from one to another and their store save instructions.
-bool isWorthwhile(const GroupState& state, size_t begin, size_t end) {
-  auto isNeededAlone = [&](Id<LirNode> value) {
-    return state.values[value].uses > state.values[value].usesInGroups;
+/// Whether the groups from the first one to another and what takes them save instructions.
+bool isWorthwhile(const GroupState& state, const Taker& taker, size_t end) {
+  /// How many it takes to get the side out of its group.
+  auto costOfItem = [&](Id<LirNode> side, bool isFirst) {
+    bool isNeededAlone = state.values[side].uses > state.values[side].usesInGroups;
+    return isNeededAlone ? int(!isFirst) + int(state.holdsIntegers()) : 0;
   };
-  int gain = state.shape.count - 1;
-  for (size_t i = begin; i < end; i++) {
+  int gain = 0;
+  if (taker.latch) {
+    for (Id<LirNode> phi : state.used(taker.nodes)) gain -= costOfItem(phi, phi == taker.nodes[0]);
+  } else if (taker.last && state.values[taker.last].loops >= state.loops) {
+    gain = state.shape.count - 1;
+  }
+  for (size_t i = taker.firstGroup; i < end; i++) {
     const Group& group = state.groups[i];
     std::span<const Id<LirNode>> sides = state.used(group.sides);
     switch (group.form) {
       case Group::Form::Join: gain -= costOfJoin(state, group); break;
-      case Group::Form::Load: gain -= std::ranges::any_of(sides, isNeededAlone); break;
+      case Group::Form::Phis: break;
+      case Group::Form::Load:
+        gain -= std::ranges::any_of(sides,
+                                    [&](Id<LirNode> side) { return costOfItem(side, false) > 0; });
+        break;
       case Group::Form::Operation:
         gain--;
         for (Id<LirNode> side : group.own) {
-          if (!side) continue;
-          gain++;
-          if (isNeededAlone(side)) gain -= int(side != sides[0]) + int(state.holdsIntegers());
+          if (side) gain += 1 - costOfItem(side, side == sides[0]);
         }
         break;
     }
   }
-  return gain > 0;
+  // Other phis may have the same values already.
+  return gain > 0 || (taker.latch && gain == 0 && taker.firstGroup == end);
 }
 
-/// Adds the tree of the stores, if they can become one.
-void addTree(GroupState& state, StoreGroup& stores) {
-  if (!canWait(state, stores.stores)) return;
-  stores.firstGroup = state.groups.size();
+/// What the node takes.
+Id<LirNode> takenValue(const GroupState& state, const Taker& taker, Id<LirNode> node) {
+  if (taker.areValues) return node;
+  return taker.latch ? lirPhiValueFor(state.optimizer.module, state.at(node), taker.latch)
+                     : state.at(node).a;
+}
+
+/// Adds the tree of what the nodes take, if it can become one group.
+void addTree(GroupState& state, Taker& taker) {
+  taker.firstGroup = state.groups.size();
   Sides values{};
   for (size_t i = 0; i < size_t(state.shape.count); i++) {
-    countUses(state, stores.stores[i], 1);
-    values[i] = state.at(stores.stores[i]).a;
+    if (!taker.areValues) countUses(state, taker.nodes[i], 1);
+    values[i] = takenValue(state, taker, taker.nodes[i]);
   }
-  stores.group = addGroup(state, values, stores.stores);
-  for (Id<LirNode> store : state.used(stores.stores)) state.values[store].group = stores.group;
-  if (!canStand(state)) dropTree(state, stores);
+  taker.group = addGroup(state, values, taker.last ? taker.nodes : Sides{});
+  if (taker.last) {
+    for (Id<LirNode> store : state.used(taker.nodes)) state.values[store].group = taker.group;
+  }
+  if (!canStand(state)) dropTree(state, taker);
+}
+
+/// Lets groups take the phis of the takers as they are.
+void findPhiSides(GroupState& state) {
+  state.phis.clear();
+  for (size_t i = 0; i < state.takers.size(); i++) {
+    const Taker& taker = state.takers[i];
+    if (!taker.latch || taker.isRefused) continue;
+    for (int32_t j = 0; j < state.shape.count; j++) {
+      state.phis.add(taker.nodes[size_t(j)], {int(i), j});
+    }
+  }
+}
+
+/// Whether all take what the same operation gives, in one block. Mere copies stay as they are:
+/// groups have to wait for memory that was written in single pieces.
+bool takeSameOperation(const GroupState& state, const Taker& taker) {
+  Id<LirNode> first = takenValue(state, taker, taker.nodes[0]);
+  return std::ranges::all_of(state.used(taker.nodes), [&](Id<LirNode> node) {
+    Id<LirNode> value = takenValue(state, taker, node);
+    return areAlike(state, state.at(first), state.at(value)) &&
+           state.values[value].block == state.values[first].block;
+  });
+}
+
+/// Finds values that groups take one by one, each for all sides, and that are computed alike.
+bool findLooseValues(GroupState& state) {
+  if (state.shape.count == 2) return false;
+  std::vector<Id<LirNode>> values;
+  for (const Group& group : state.groups) {
+    const GroupedValue& value = state.values[group.sides[0]];
+    if (group.form == Group::Form::Join && isOne(state, group.sides) && value.group < 0 &&
+        value.position >= 0) {
+      values.push_back(group.sides[0]);
+    }
+  }
+  auto count = size_t(state.shape.count);
+  size_t before = state.takers.size();
+  for (size_t i = 0; i + count <= values.size();) {
+    Taker taker{.areValues = true, .block = state.block};
+    std::copy_n(values.begin() + ptrdiff_t(i), count, taker.nodes.begin());
+    bool isKnown =
+        std::ranges::find(state.takers, taker.nodes, &Taker::nodes) != state.takers.end();
+    bool isFound = !isKnown && takeSameOperation(state, taker);
+    if (isFound) state.takers.push_back(taker);
+    i += isFound ? count : 1;
+  }
+  return state.takers.size() > before;
+}
+
+void addTrees(GroupState& state) {
+  findPhiSides(state);
+  Set<Id<LirNode>> taken;
+  size_t next = 0;
+  do {
+    for (; next < state.takers.size(); next++) {
+      Taker& taker = state.takers[next];
+      if (state.groups.size() >= maximumGroups) return;
+      if (taker.isRefused || taken.contains(taker.nodes[0])) continue;
+      addTree(state, taker);
+      if (taker.group < 0) continue;
+      for (Id<LirNode> node : state.used(taker.nodes)) taken.add(node);
+    }
+  } while (findLooseValues(state));
+}
+
+/// Refuses trees that save nothing, and phis that have none: others may rely on them. False when
+/// there are such ones.
+bool judgeTrees(GroupState& state) {
+  bool isSettled = true;
+  size_t end = state.groups.size();
+  for (size_t i = state.takers.size(); i-- > 0;) {
+    Taker& taker = state.takers[i];
+    if (taker.isRefused || (taker.group < 0 && !taker.latch)) continue;
+    taker.isRefused = taker.group < 0 || !isWorthwhile(state, taker, end);
+    isSettled &= !taker.isRefused;
+    if (taker.group >= 0) end = taker.firstGroup;
+  }
+  return isSettled;
 }
 
 /// Finds the trees that save something. What one of them needs may come for nothing when another
 /// one has it, so that all are looked at together.
 bool chooseTrees(GroupState& state) {
-  for (bool isSettled = false; !isSettled;) {
-    Set<Id<LirNode>> taken;
-    for (StoreGroup& stores : state.stores) {
-      if (state.groups.size() >= maximumGroups) break;
-      if (stores.isRefused || taken.contains(stores.stores[0])) continue;
-      addTree(state, stores);
-      if (stores.group < 0) continue;
-      for (Id<LirNode> store : state.used(stores.stores)) taken.add(store);
-    }
-    isSettled = true;
-    size_t end = state.groups.size();
-    for (size_t i = state.stores.size(); i-- > 0;) {
-      StoreGroup& stores = state.stores[i];
-      if (stores.group < 0) continue;
-      stores.isRefused = !isWorthwhile(state, stores.firstGroup, end);
-      isSettled &= !stores.isRefused;
-      end = stores.firstGroup;
-    }
-    for (size_t i = state.stores.size(); !isSettled && i-- > 0;) {
-      if (state.stores[i].group >= 0) dropTree(state, state.stores[i]);
+  for (addTrees(state); !judgeTrees(state); addTrees(state)) {
+    for (size_t i = state.takers.size(); i-- > 0;) {
+      if (state.takers[i].group >= 0) dropTree(state, state.takers[i]);
     }
   }
   return !state.groups.empty() && canStand(state);
@@ -464,6 +573,10 @@ struct GroupWriter {
 /// The value as it goes into a group: integers travel as floats with the same bits.
 Id<LirNode> writeSide(GroupWriter& writer, Id<LirNode> value) {
   GroupState& state = writer.state;
+  if (const PhiSide* phi = state.phis.find(value)) {
+    return writer.add(LirOpKind::GroupItem, itemType(state.shape.group),
+                      state.takers[size_t(phi->taker)].phi, {}, phi->number);
+  }
   if (int source = state.values[value].group; source >= 0) {
     // Its replacement stands there already; for integers that is a copy of the bits.
     Id<LirNode> taken = state.optimizer.replacement[value];
@@ -476,6 +589,11 @@ Id<LirNode> writeSide(GroupWriter& writer, Id<LirNode> value) {
 Id<LirNode> writeJoin(GroupWriter& writer, const Sides& sides) {
   const GroupShape& shape = writer.state.shape;
   bool isSame = isOne(writer.state, sides);
+  if (const PhiSide* phi = writer.state.phis.find(sides[0])) {
+    const Taker& taker = writer.state.takers[size_t(phi->taker)];
+    if (taker.nodes == sides) return taker.phi;
+    if (isSame) return writer.add(LirOpKind::GroupItem, shape.group, taker.phi, {}, phi->number);
+  }
   if (int source = writer.state.values[sides[0]].group;
       isSame && source >= 0 && shape.item != LirValueType::Float64) {
     const Group& group = writer.state.groups[size_t(source)];
@@ -509,15 +627,27 @@ Id<LirNode> writeOperation(GroupWriter& writer, const Group& group) {
   return id;
 }
 
-/// Takes the sides out of an operation, for others who need them.
-void writeItems(GroupWriter& writer, const Group& group) {
+/// Takes the sides out of what stands for them, for others who need them.
+void writeItems(GroupWriter& writer, const Sides& sides, Id<LirNode> group, Id<LirBlock> block) {
   GroupState& state = writer.state;
   for (int32_t i = 0; i < state.shape.count; i++) {
-    if (!group.own[size_t(i)]) continue;
-    Id<LirNode> taken =
-        writer.add(LirOpKind::GroupItem, itemType(state.shape.group), group.node, {}, i);
+    if (!sides[size_t(i)]) continue;
+    Id<LirNode> taken = writer.add(LirOpKind::GroupItem, itemType(state.shape.group), group, {}, i);
     if (state.holdsIntegers()) taken = writer.add(LirOpKind::BitCast, state.shape.item, taken);
-    state.optimizer.replacement[group.own[size_t(i)]] = taken;
+    state.optimizer.replacement[sides[size_t(i)]] = taken;
+    state.items.add(taken, block);
+  }
+}
+
+/// Joins values where they are needed first: until then, each would take a register of its own.
+void delayJoins(GroupState& state) {
+  Set<int> delayed;
+  for (const Group& user : state.groups) {
+    for (int operand : {user.a, user.b}) {
+      if (operand < 0 || state.groups[size_t(operand)].form != Group::Form::Join) continue;
+      int& place = state.groups[size_t(operand)].place;
+      place = delayed.add(operand) ? user.place : std::min(place, user.place);
+    }
   }
 }
 
@@ -528,18 +658,67 @@ void writeGroups(GroupState& state, std::vector<std::vector<Id<LirNode>>>& added
     GroupWriter writer{state, added[std::max(start, size_t(group.place))]};
     switch (group.form) {
       case Group::Form::Join: group.node = writeJoin(writer, group.sides); break;
+      case Group::Form::Phis:
+        group.node = state.takers[size_t(state.phis[group.sides[0]].taker)].phi;
+        break;
       case Group::Form::Load:
         group.node = writer.add(LirOpKind::Load, state.shape.group, Id(state.at(group.sides[0]).a));
         break;
       case Group::Form::Operation:
         group.node = writeOperation(writer, group);
-        writeItems(writer, group);
+        writeItems(writer, group.own, group.node, state.block);
         break;
     }
   }
 }
 
-void writeBlock(GroupState& state, Id<LirBlock> block) {
+/// Makes one store of them.
+void joinStores(GroupState& state, const Taker& taker) {
+  Id<LirNode> address = state.at(taker.nodes[0]).b;
+  std::erase_if(nodesOf(state.optimizer, taker.block), [&taker](Id<LirNode> id) {
+    return id != taker.last && std::ranges::find(taker.nodes, id) != taker.nodes.end();
+  });
+  LirNode& store = nodeAt(state.optimizer, taker.last);
+  store.b = address;
+  store.a = state.groups[size_t(taker.group)].node;
+  store.type = state.shape.group;
+  store.code = 0;
+}
+
+/// Makes a phi that stands for all. Its values follow.
+void writePhi(GroupState& state, Taker& taker) {
+  LowIrModule& module = state.optimizer.module;
+  std::span<const Id<LirBlock>> ways = lirBlocks(module, state.at(taker.nodes[0]));
+  std::vector<Id<LirBlock>> blocks(ways.begin(), ways.end());
+  std::vector<Id<LirNode>> values(blocks.size(), taker.nodes[0]);
+  taker.phi = lirAppendPhi(module, state.shape.group, blocks, values);
+  growNodeTables(state.optimizer);
+  state.newPhis.push_back({taker.block, taker.phi});
+  state.behindPhis.push_back({taker.block, {}});
+  GroupWriter writer{state, state.behindPhis.back().second};
+  writeItems(writer, taker.nodes, taker.phi, taker.block);
+}
+
+/// Gives the phi the first values, which are joined before the loop, and those of the last round.
+void finishPhi(GroupState& state, const Taker& taker) {
+  LowIrModule& module = state.optimizer.module;
+  for (int64_t i = 0; i < state.at(taker.phi).blocks.count; i++) {
+    Id<LirBlock> way = lirBlocks(module, state.at(taker.phi))[size_t(i)];
+    Id<LirNode> value = state.groups[size_t(taker.group)].node;
+    if (way != taker.latch) {
+      Sides sides{};
+      for (size_t j = 0; j < size_t(state.shape.count); j++) {
+        sides[j] = lirPhiValueFor(module, state.at(taker.nodes[j]), way);
+      }
+      state.beforeEnds.push_back({way, {}});
+      GroupWriter writer{state, state.beforeEnds.back().second};
+      value = writeJoin(writer, sides);
+    }
+    lirOperands(module, state.at(taker.phi))[size_t(i)] = value;
+  }
+}
+
+void writeBlock(GroupState& state) {
   LirOptimizer& optimizer = state.optimizer;
   auto isFirstNode = [&](Id<LirNode> id) {
     return state.at(id).kind == LirOpKind::Phi || !hasPlaceInBlock(state.at(id).kind);
@@ -547,41 +726,67 @@ void writeBlock(GroupState& state, Id<LirBlock> block) {
   auto start = size_t(std::find_if_not(state.nodes.begin(), state.nodes.end(), isFirstNode) -
                       state.nodes.begin());
   std::vector<std::vector<Id<LirNode>>> added(state.nodes.size() + 1);  // by the node behind them
-  writeGroups(state, added, start);
-  Set<Id<LirNode>> removed;
-  for (const StoreGroup& stores : state.stores) {
-    if (stores.group < 0) continue;
-    Id<LirNode> address = state.at(stores.stores[0]).b;
-    Id<LirNode> last = state.nodes[size_t(state.lastOf(stores.stores))];
-    for (Id<LirNode> store : state.used(stores.stores)) {
-      if (store != last) removed.add(store);
-    }
-    LirNode& store = nodeAt(optimizer, last);
-    store.b = address;
-    store.a = state.groups[size_t(stores.group)].node;
-    store.type = state.shape.group;
-    store.code = 0;
+  for (Taker& taker : state.takers) {
+    if (taker.group >= 0 && taker.latch) writePhi(state, taker);
   }
+  delayJoins(state);
+  writeGroups(state, added, start);
   std::vector<Id<LirNode>> result;
   for (size_t i = 0; i < state.nodes.size(); i++) {
     result.insert(result.end(), added[i].begin(), added[i].end());
-    if (!removed.contains(state.nodes[i])) result.push_back(state.nodes[i]);
+    result.push_back(state.nodes[i]);
   }
-  nodesOf(optimizer, block) = std::move(result);
+  nodesOf(optimizer, state.block) = std::move(result);
+  for (const Taker& taker : state.takers) {
+    if (taker.group < 0) continue;
+    if (taker.latch) finishPhi(state, taker);
+    if (taker.last) joinStores(state, taker);
+  }
 }
 
-/// Whether all store what the same operation gives. Mere copies stay as they are: groups have to
-/// wait for memory that was written in single pieces.
-bool storeSameOperation(const GroupState& state, const Sides& stores) {
-  const LirNode& first = state.at(state.at(stores[0]).a);
-  return std::ranges::all_of(state.used(stores), [&](Id<LirNode> store) {
-    return areAlike(state, first, state.at(state.at(store).a));
-  });
+void addTaker(GroupState& state, const Taker& taker) {
+  Id<LirNode> value = takenValue(state, taker, taker.nodes[0]);
+  state.found[state.values[value].block].push_back(taker);
 }
 
-/// Finds stores to neighbouring places.
+/// Finds neighbouring phis of a loop.
+void findPhis(GroupState& state, const NaturalLoop& loop) {
+  std::optional<LoopWays> ways = findLoopWays(state.optimizer, loop);
+  if (!ways) return;
+  const std::vector<Id<LirBlock>>& blocks = state.optimizer.graph.blocks;
+  std::vector<Id<LirNode>> phis;
+  for (Id<LirNode> phi : lirBlockPhis(state.optimizer.module, blocks[size_t(loop.header)])) {
+    if (state.at(phi).type == state.shape.item) phis.push_back(phi);
+  }
+  auto count = size_t(state.shape.count);
+  for (size_t i = 0; i + count <= phis.size();) {
+    Taker taker{.block = blocks[size_t(loop.header)], .latch = blocks[size_t(ways->latch)]};
+    std::copy_n(phis.begin() + ptrdiff_t(i), count, taker.nodes.begin());
+    bool isFound = takeSameOperation(state, taker);
+    if (isFound) addTaker(state, taker);
+    i += isFound ? count : 1;
+  }
+}
+
+/// Makes a block the current one.
+void enterBlock(GroupState& state, Id<LirBlock> block) {
+  state.block = block;
+  state.nodes = nodesOf(state.optimizer, block);
+  for (size_t i = 0; i < state.nodes.size(); i++) {
+    state.values[state.nodes[i]].position = int32_t(i);
+  }
+  state.loops = state.values[state.nodes.back()].loops;
+}
+
+void leaveBlock(GroupState& state) {
+  for (Id<LirNode> node : state.nodes) {
+    state.values[node].position = -1;
+    state.values[node].group = -1;
+  }
+}
+
+/// Finds stores to neighbouring places that can become one.
 void findStores(GroupState& state) {
-  state.stores.clear();
   std::vector<Id<LirNode>> stores;
   std::ranges::copy_if(state.nodes, std::back_inserter(stores),
                        [&](Id<LirNode> id) { return isPlainAccess(state, id, LirOpKind::Store); });
@@ -592,39 +797,116 @@ void findStores(GroupState& state) {
     return std::tuple(address.base, address.offset, state.values[id].position);
   });
   for (size_t i = 0; i + count <= stores.size(); i++) {
-    StoreGroup group;
-    std::copy_n(stores.begin() + ptrdiff_t(i), count, group.stores.begin());
+    Taker taker{.block = state.block};
+    std::copy_n(stores.begin() + ptrdiff_t(i), count, taker.nodes.begin());
     bool areSuccessive = true;
     for (size_t j = 1; j < count; j++) {
       areSuccessive &= areNeighbours(state, stores[i + j - 1], stores[i + j]);
     }
-    if (areSuccessive && storeSameOperation(state, group.stores)) state.stores.push_back(group);
+    if (!areSuccessive || !takeSameOperation(state, taker) || !canWait(state, taker.nodes))
+      continue;
+    taker.last = state.nodes[size_t(state.lastOf(taker.nodes))];
+    addTaker(state, taker);
   }
 }
 
 bool groupBlock(GroupState& state, Id<LirBlock> block) {
-  state.nodes = nodesOf(state.optimizer, block);
+  std::vector<Taker>* found = state.found.find(block);
+  if (found == nullptr) return false;
+  enterBlock(state, block);
   state.groups.clear();
-  for (size_t i = 0; i < state.nodes.size(); i++) {
-    state.values[state.nodes[i]].position = int32_t(i);
-  }
-  state.loops = state.values[state.nodes.back()].loops;
-  findStores(state);
+  state.takers = std::move(*found);
   bool changed = chooseTrees(state);
-  if (changed) writeBlock(state, block);
-  for (Id<LirNode> node : state.nodes) {
-    state.values[node].position = -1;
-    state.values[node].group = -1;
-  }
+  if (changed) writeBlock(state);
+  leaveBlock(state);
   return changed;
 }
 
-/// Whether a block has enough stores for a group.
-bool storesGroups(const LirOptimizer& optimizer, const GroupShape& shape) {
+/// Puts what the blocks get from others into their places.
+void fillOtherBlocks(GroupState& state) {
+  LirOptimizer& optimizer = state.optimizer;
+  for (const auto& [block, phi] : state.newPhis) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    nodes.insert(nodes.begin(), phi);
+  }
+  for (const auto& [block, added] : state.behindPhis) {
+    std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, block);
+    auto phis = ptrdiff_t(lirBlockPhis(optimizer.module, block).size());
+    nodes.insert(nodes.begin() + phis, added.begin(), added.end());
+  }
+  for (const auto& [block, added] : state.beforeEnds) {
+    insertBeforeTerminator(optimizer, block, added);
+  }
+}
+
+/// Lets those who need an item only when its loop has ended take it out of the group there.
+struct LateItems {
+  GroupState& state;
+  Map<std::pair<Id<LirNode>, Id<LirBlock>>, Id<LirNode>> copies{};
+
+  /// What the block takes in place of the value.
+  Id<LirNode> valueIn(Id<LirBlock> block, Id<LirNode> value) {
+    LirOptimizer& optimizer = state.optimizer;
+    Id<LirNode> item = resolveValue(optimizer, value);
+    const Id<LirBlock>* source = item ? state.items.find(item) : nullptr;
+    if (source == nullptr || state.loopsAround[*source] <= state.loopsAround[block]) return value;
+    if (const Id<LirNode>* known = copies.find(std::pair(item, block))) return *known;
+    std::vector<Id<LirNode>> added{copyNode(optimizer, item)};
+    if (state.at(item).kind == LirOpKind::BitCast) {
+      added.insert(added.begin(), copyNode(optimizer, state.at(item).a));
+      nodeAt(optimizer, added[1]).a = added[0];
+    }
+    state.behindPhis.push_back({block, added});
+    copies.add({item, block}, added.back());
+    return added.back();
+  }
+};
+
+void takeItemsLate(GroupState& state) {
+  LowIrModule& module = state.optimizer.module;
+  LateItems late{state};
+  for (Id<LirBlock> block : currentBlocks(state.optimizer)) {
+    for (Id<LirNode> id : nodesOf(state.optimizer, block)) {
+      if (state.at(id).kind != LirOpKind::Phi) {
+        lirReplaceUsedValues(module, id,
+                             [&](Id<LirNode> value) { return late.valueIn(block, value); });
+        continue;
+      }
+      for (int64_t i = 0; i < state.at(id).blocks.count; i++) {
+        Id<LirBlock> way = lirBlocks(module, state.at(id))[size_t(i)];
+        Id<LirNode> value = late.valueIn(way, lirOperand(module, state.at(id), i));
+        lirOperands(module, state.at(id))[size_t(i)] = value;
+      }
+    }
+  }
+}
+
+/// Counts what needs each value while its loop runs.
+void countAllUses(GroupState& state) {
+  LowIrModule& module = state.optimizer.module;
+  auto count = [&](Id<LirNode> value, Id<LirBlock> user) {
+    state.values[value].uses += state.loopsAround[user] >= state.values[value].loops;
+  };
+  for (Id<LirBlock> block : currentBlocks(state.optimizer)) {
+    for (Id<LirNode> id : nodesOf(state.optimizer, block)) {
+      const LirNode& node = state.at(id);
+      if (node.kind != LirOpKind::Phi) {
+        for (Id<LirNode> value : lirUsedValues(module, node)) count(value, block);
+        continue;
+      }
+      for (int64_t i = 0; i < node.blocks.count; i++) {
+        count(lirOperand(module, node, i), lirBlocks(module, node)[size_t(i)]);
+      }
+    }
+  }
+}
+
+/// Whether a block has enough stores or phis for a group.
+bool mayHaveGroups(const LirOptimizer& optimizer, const GroupShape& shape, LirOpKind kind) {
   return std::ranges::any_of(currentBlocks(optimizer), [&](Id<LirBlock> block) {
     return std::ranges::count_if(optimizer.module.blocks[block].nodes, [&](Id<LirNode> id) {
              const LirNode& node = nodeAt(optimizer, id);
-             return node.kind == LirOpKind::Store && node.type == shape.item;
+             return node.kind == kind && node.type == shape.item;
            }) >= shape.count;
   });
 }
@@ -632,25 +914,44 @@ bool storesGroups(const LirOptimizer& optimizer, const GroupShape& shape) {
 }  // namespace
 
 bool groupValues(LirOptimizer& optimizer, const GroupShape& shape) {
-  if (!storesGroups(optimizer, shape)) return false;
+  // Pairs save too little to let a loop wait for their parts.
+  bool hasPhis = shape.count > 2 && mayHaveGroups(optimizer, shape, LirOpKind::Phi);
+  if (!hasPhis && !mayHaveGroups(optimizer, shape, LirOpKind::Store)) return false;
+  if (hasPhis) splitEdgesIntoPhiBlocks(optimizer);  // what only others need leaves the loop there
   GroupState state{optimizer, shape};
   optimizer.functionNodes.moveTo(optimizer.module, optimizer.function);
   state.values.restart({});
   buildBlockGraph(optimizer);
-  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.values[value].uses++; });
-  for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
-    for (int block : loop.blocks) {
-      for (Id<LirNode> node : nodesAt(optimizer, block)) {
-        state.values[node].loops++;
-      }
+  std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+  for (Id<LirBlock> block : currentBlocks(optimizer)) state.loopsAround.add(block, 0);
+  for (const NaturalLoop& loop : loops) {
+    for (int block : loop.blocks) state.loopsAround[optimizer.graph.blocks[size_t(block)]]++;
+  }
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      state.values[node].block = block;
+      state.values[node].loops = state.loopsAround[block];
     }
   }
+  countAllUses(state);
   findSlots(state.slots);
   findEscapes(state.slots);
+  if (hasPhis) {
+    for (const NaturalLoop& loop : loops) findPhis(state, loop);
+  }
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    enterBlock(state, block);
+    findStores(state);
+    leaveBlock(state);
+  }
   bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) changed |= groupBlock(state, block);
   forgetSlots(state.slots);
-  return changed;
+  if (changed) {
+    takeItemsLate(state);
+    fillOtherBlocks(state);
+  }
+  return changed || hasPhis;
 }
 
 }  // namespace rung
