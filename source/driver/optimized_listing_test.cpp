@@ -120,7 +120,9 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
       // A function that another one calls in two places, and nobody else, stands there. One that
       // texts come back to asks once whether they are plain.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0},
+        // Two functions that call each other become one that calls itself.
+        {"Main_here", "Main_star", 1, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
@@ -192,6 +194,13 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_blurred", "icmp slt", 4, 1},
            {"Main_around", "rt_constants_", 0, 0},
        }},
+      {"text_rests",
+       {
+           // What only loses letters in front stays whole, also where it is handed on.
+           {"Main_numbers", "rt_string_keep_part", 0, 0},
+           {"Main_matches_Rest", "rt_string_slice", 0, 0},
+           {"Main_after", "rt_string_keep_part", 1, 1},
+       }},
   };
   for (const auto& [program, cases] : programs) {
     LowIrModule module;
@@ -217,6 +226,22 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Matrix_times", "fmul f64"), 0);
   EXPECT_EQ(countInListing(module, "Matrix_times", "store 2xf64"), 2);
   EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
+}
+
+/// Fields that only go from place to place go together, and lists lend their records.
+TEST(OptimizedListing, JoinsPassedFields) {
+  for (bool hasPairs : {false, true}) {
+    SCOPED_TRACE(hasPairs);
+    LowIrModule module;
+    lowerProgramOf("records_in_lists", module);
+    runLirOptimizer(module, {.groupsValues = hasPairs});
+    EXPECT_EQ(verifyLowIr(module), "");
+    EXPECT_EQ(countInListing(module, "Main_sort", "store i32"), 2);
+    EXPECT_EQ(countInListing(module, "Main_sort", "store i64"), hasPairs ? 1 : 7);
+    EXPECT_EQ(countInListing(module, "Main_sort", "store 2xf64"), hasPairs ? 3 : 0);
+    // Only the results of the four calls, not what these are given.
+    EXPECT_EQ(countInListing(module, "Main_steps", "copy"), 4);
+  }
 }
 
 /// Four or two numbers of 32 bits in one register.

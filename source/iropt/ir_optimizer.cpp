@@ -6,10 +6,12 @@
 #include "iropt/accessor_inlining.h"
 #include "iropt/appended_results.h"
 #include "iropt/appended_slices.h"
+#include "iropt/lent_texts.h"
 #include "iropt/parameter_ownership.h"
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
 #include "iropt/text_bytes.h"
+#include "iropt/text_rests.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -140,8 +142,10 @@ bool areNodesReleaseFree(const ReferenceState& state, std::span<const Id<IrNode>
 void optimizeIr(CompilationContext& context, IrProgram& program) {
   ReferenceState state(program, context);
   findWeakTargets(state);
+  countIntoTexts(state);
   inlineAccessors(state);
   findOwnedParameters(state);
+  readBytesInPlace(state);
 
   state.nodeDeleted.growTo(program.nodes.size(), false);
   state.nodeMarks.growTo(program.nodes.size(), {});
@@ -149,10 +153,10 @@ void optimizeIr(CompilationContext& context, IrProgram& program) {
   findGrowingFields(state);
   HolderFlow flow;
   findReleaseFreeFunctions(state, flow);
+  findTextReaders(state);
   for (Id<IrFunction> function : program.functions.ids()) elideRetains(state, flow, function);
   appendResults(state);
   appendSlices(state);
-  readBytesInPlace(state);
 }
 
 }  // namespace rung

@@ -14,6 +14,9 @@ struct NodeMarks {
   int32_t aliasMark = 0;       // of the last candidate whose aliases the node reads or writes
 };
 
+/// A parameter of a function.
+using ParameterPlace = std::pair<Id<IrFunction>, Id<IrLocal>>;
+
 struct LocalMarks {
   bool isEscaped = false;   // others may write it through its address
   bool isLent = false;      // has held the result of a loan
@@ -32,6 +35,7 @@ struct ReferenceState : AnalysisState {
   Set<Id<Type>> weakTargets{};          // types of objects that weak references are made to
   bool usesWeakReferences = false;
   Set<AbstractLocation> growingFields{};  // their texts are appended to
+  Set<ParameterPlace> textReaders{};        // they take texts or lists of bytes that are only read
   SideColumn<IrNode, NodeMarks> nodeMarks{};
 
   // About the current function.

@@ -36,17 +36,21 @@ std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
   return found;
 }
 
-/// Whether the bytes at the address are those of the text. The zero byte behind both counts, too,
-/// where it makes a load of it.
+/// Whether the bytes at the address are those of the text. One byte behind them may be read, which
+/// does not count: parts of texts go on there.
 Id<LirNode> compareBytes(LowIrModule& module, Id<LirNode> data, std::string_view text) {
   Id<LirNode> result{};
   for (size_t at = 0; at < text.size();) {
     size_t left = text.size() - at;
-    size_t size = left > 6 ? 8 : left > 2 ? 4 : 2;
+    size_t size = left > 6 ? 8 : left > 2 ? 4 : left;
     int64_t bytes = 0;
     for (size_t i = std::min(size, left); i-- > 0;) bytes = bytes << 8 | uint8_t(text[at + i]);
-    LirValueType type = size == 8 ? Int64 : size == 4 ? Int32 : Int16;
+    LirValueType type = size == 8 ? Int64 : size == 4 ? Int32 : size == 2 ? Int16 : Int8;
     Id<LirNode> word = lirRawLoad(module, type, lirAddOffset(module, data, int64_t(at)));
+    if (size > left) {
+      bytes <<= 8;
+      word = lirNewNode(module, LirOpKind::ShiftLeft, type, word, lirIntConst(module, type, 8));
+    }
     Id<LirNode> isSame =
         lirIntCompare(module, LirCompareCode::Equal, word, lirIntConst(module, type, bytes));
     result = result ? lirNewNode(module, LirOpKind::And, Int8, result, isSame) : isSame;

@@ -52,6 +52,62 @@ Id<LirNode> textPartsSlot(CodegenState& state, int64_t size) {
   return state.textParts;
 }
 
+/// Where a part of a text stands.
+struct TextPart {
+  Id<LirNode> data{};  // the address of its first byte
+  Id<LirNode> size{};
+  Id<LirNode> count{};  // of characters
+};
+
+/// Of the text in operand 0, from the character in operand 1 up to that in operand 2.
+TextPart findPart(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> text = operandValue(state, node, 0);
+  auto header = [&](int64_t word) {
+    return lirRawLoad(module, Int64, lirAddOffset(module, text, word));
+  };
+  auto clamp = [&](Id<LirNode> value, Id<LirNode> low, Id<LirNode> high) {
+    Id<LirNode> isHigh = lirIntCompare(module, LirCompareCode::SignedGreater, value, high);
+    value = lirSelect(module, isHigh, high, value, Int64);
+    Id<LirNode> isLow = lirIntCompare(module, LirCompareCode::SignedLess, value, low);
+    return lirSelect(module, isLow, low, value, Int64);
+  };
+  Id<LirNode> data = header(TextObject::data);
+  Id<LirNode> size = header(TextObject::size);
+  Id<LirNode> count = header(TextObject::count);
+  Id<LirNode> first = clamp(operandAsInt(state, node, 1), constInt64(state, 0), count);
+  Id<LirNode> last = clamp(operandAsInt(state, node, 2), first, count);
+  Id<LirNode> start = lirNewStackSlot(module, 8, 8);
+  Id<LirNode> end = lirNewStackSlot(module, 8, 8);
+  lirStore(module, Int64, first, start);
+  lirStore(module, Int64, last, end);
+  branchOn(module, lirIntCompare(module, LirCompareCode::NotEqual, size, count), [&] {
+    for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
+      lirStore(module, Int64,
+               callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
+    }
+  });
+  Id<LirNode> firstByte = lirLoad(module, Int64, start);
+  return {.data = arithmetic(state, LirOpKind::Add, data, firstByte),
+          .size = arithmetic(state, LirOpKind::Subtract, lirLoad(module, Int64, end), firstByte),
+          .count = arithmetic(state, LirOpKind::Subtract, last, first)};
+}
+
+/// A text or list in the frame. Others may count references to it, but never end it.
+struct LentObject {
+  CodegenState& state;
+  Id<LirNode> address;
+
+  LentObject(CodegenState& codegen, int64_t size)
+      : state(codegen), address(lirNewStackSlot(codegen.module, size, 8)) {
+    store(Object::references, constInt64(state, Object::countOfConstants));
+  }
+  void store(int64_t word, Id<LirNode> value) {
+    lirMarkedStore(state.module, state.module.nodes[value].type, value,
+                   lirAddOffset(state.module, address, word));
+  }
+};
+
 }  // namespace
 
 void lowerPrint(CodegenState& state, const IrNode& node) {
@@ -153,6 +209,103 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
         moveOn(length, arithmetic(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
       });
   return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
+}
+
+Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> start = operandAsInt(state, node, 1);
+  Id<LirNode> index = operandAsInt(state, node, 2);
+  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::count));
+  Id<LirNode> place = lirNewNode(module, LirOpKind::Add, Int64, start, index);
+  Id<LirBlock> passing = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  if (node.integer == 0) {
+    Id<LirBlock> next = lirNewBlock(module);
+    lirCondBranch(
+        module,
+        lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, index, constInt64(state, 0)),
+        next, failing);
+    module.currentBlock = next;
+  }
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::UnsignedLess, place, count), passing,
+                failing);
+  module.currentBlock = failing;
+  Id<LirNode> length = lirNewNode(module, LirOpKind::Subtract, Int64, count, start);
+  callRuntimeFunction(state, RuntimeFunction::StringFailIndex,
+                      {index, length, locationValue(state, node.location)}, node.location);
+  lirUnreachable(module);
+  module.currentBlock = passing;
+  return callRuntimeFunction(state, RuntimeFunction::StringAt,
+                             {string, place, locationValue(state, node.location)}, node.location);
+}
+
+Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> place = operandAsInt(state, node, 1);
+  if (node.operands.count == 3) {
+    return callRuntimeFunction(state, RuntimeFunction::StringRestStartsWith,
+                               {string, place, operandValue(state, node, 2)});
+  }
+  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::count));
+  Id<LirNode> result = lirNewStackSlot(module, 1, 1);
+  Id<LirBlock> behind = lirNewBlock(module);
+  lirStore(module, Int8, lirIntConst(module, Int8, 0), result);
+  auto require = [&](Id<LirNode> condition) {
+    Id<LirBlock> next = lirNewBlock(module);
+    lirCondBranch(module, condition, next, behind);
+    module.currentBlock = next;
+  };
+  std::string_view letters = state.program.strings[node.string].text.view();
+  if (node.integer == 1) {
+    Id<LirNode> end =
+        arithmetic(state, LirOpKind::Add, place, constInt64(state, int64_t(letters.size())));
+    require(lirIntCompare(module, LirCompareCode::Equal, count, end));
+  }
+  for (char letter : letters) {
+    if (node.integer == 0) {
+      require(lirIntCompare(module, LirCompareCode::UnsignedLess, place, count));
+    }
+    Id<LirNode> found = callRuntimeFunction(state, RuntimeFunction::StringAt,
+                                            {string, place, locationValue(state, node.location)});
+    require(lirIntCompare(module, LirCompareCode::Equal, found,
+                          lirIntConst(module, Int32, uint8_t(letter))));
+    place = arithmetic(state, LirOpKind::Add, place, constInt64(state, 1));
+  }
+  lirStore(module, Int8, lirIntConst(module, Int8, 1), result);
+  lirBranch(module, behind);
+  module.currentBlock = behind;
+  return lirLoad(module, Int8, result);
+}
+
+Id<LirNode> lowerStringLendBytes(CodegenState& state, const IrNode& node) {
+  TextPart part;
+  if (node.operands.count == 3) {
+    part = findPart(state, node);
+  } else {
+    Id<LirNode> text = operandValue(state, node, 0);
+    auto header = [&](int64_t word) {
+      return lirRawLoad(state.module, Int64, lirAddOffset(state.module, text, word));
+    };
+    part = {.data = header(TextObject::data), .size = header(TextObject::size)};
+  }
+  LentObject list(state, ListObject::size);
+  list.store(ListObject::element, getTypeDescriptor(state, builtinType(TypeKind::U8)));
+  list.store(ListObject::count, part.size);
+  list.store(ListObject::capacity, constInt64(state, 0));
+  list.store(ListObject::data, part.data);
+  return list.address;
+}
+
+Id<LirNode> lowerStringLendPart(CodegenState& state, const IrNode& node) {
+  TextPart part = findPart(state, node);
+  LentObject text(state, TextObject::inlineText);
+  text.store(TextObject::size, part.size);
+  text.store(TextObject::count, part.count);
+  text.store(TextObject::hash, constInt64(state, 0));
+  text.store(TextObject::data, part.data);
+  return text.address;
 }
 
 Id<LirNode> lowerStringByte(CodegenState& state, const IrNode& node) {

@@ -159,6 +159,68 @@ Terms:
     all() -> string:
         return f"{self.sum()} {self.order} {self.at}"
 
+# Looks at parts of texts, and at their bytes, that are there for nothing else.
+Parts:
+    text = "aé bb xyz7 é"
+    kept = [u8]
+
+    weight(part=string) -> int:
+        sum = length(part)
+        for letter in part:
+            sum = sum * 7 + int(letter) % 10
+        return sum
+
+    kind(part=string) -> int:
+        match part:
+            case "é", "bb":
+                return 1
+            case "xyz", " xyz7 é":
+                return 2
+        return 3 if part == "" else part.to_int().or_default(4)
+
+    sum(bytes=[u8]) -> int:
+        sum = length(bytes)
+        for byte in bytes:
+            sum = sum * 3 + int(byte) % 10
+        return sum
+
+    # What reaches on into the next round is there still.
+    steps() -> string:
+        out = ""
+        last = ""
+        bytes = "b".bytes()
+        for i in range(length(self.text)):
+            part = self.text.slice(i, i + 3)
+            out += f" {self.weight(part)}:{self.kind(part)}:{self.weight(last)}:{self.sum(bytes)}"
+            if i % 2 == 0:
+                last = part
+                bytes = self.text.slice(i - 1, i + 1).bytes()
+        return out
+
+    # The text grows, gets other letters and ends before its parts do.
+    grow(part=string) -> int:
+        before = self.weight(part)
+        self.text += "+"
+        self.text = self.text.slice(1, 40)
+        return before * 1000 + self.weight(part)
+
+    keep(bytes=[u8]) -> int:
+        self.kept = bytes
+        return length(bytes)
+
+    all() -> string:
+        out = self.steps()
+        grown = self.grow(self.text.slice(1, 4))
+        line = "one two"
+        first = line.slice(0, 3)
+        word = line.slice(4, 90)
+        line += "!"
+        line = line.slice(2, 9)
+        grown += self.weight(word) + self.kind(first) + self.weight(line.slice(-4, 2))
+        _ = self.keep(line.slice(1, 5).bytes())
+        line.clear()
+        return f"{out} {grown} {self.kept} {self.sum("é✓".bytes())} {word} {self.kind(self.text.slice(5, 6))}"
+
 Main:
     kept = "ab"
 
@@ -339,5 +401,6 @@ Main:
         automaton.ways = [[1, 2, 0], [2, 0, 1], [0, 1, 2]]
         print(automaton.shorten(text + text, [1, 2, 3]), automaton.shorten(text + text, automaton.ways[1]), automaton.ways)
         print(automaton.turn(1000, [[Step(5, 1), Step(6, 0)], [Step(7, 2), Step(8, 2)], [Step(9, 0), Step(2, 1)]]))
+        print(Parts().all())
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))
