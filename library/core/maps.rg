@@ -687,14 +687,17 @@ extend Runtime:
             size = Memory.load_i64(description + TypeDescription.size)
             data = Memory.load_i64(list + ListObject.data)
             place = data
-            for i in range(Memory.load_i64(map + MapObject.bound)):
-                if self.entry_used(map, i):
-                    value = self.entry_at(map, i) + offset
+            entry_size = self.entry_size(map)
+            entry = self.entry_at(map, self.rt_map_first(map))
+            with_zero = self.entry_at(map, Memory.load_u32(map + MapObject.zero) - 1)
+            while place < data + count * size:
+                if Memory.load_i64(entry) != 0 or entry == with_zero:
                     if size == 8:
-                        Memory.store_64(place, Memory.load_i64(value))
+                        Memory.store_64(place, Memory.load_i64(entry + offset))
                     else:
-                        Memory.copy_memory(place, value, size)
+                        Memory.copy_memory(place, entry + offset, size)
                     place += size
+                entry += entry_size
             Memory.store_64(list + ListObject.count, count)
             self.rt_array_retain(description, data, count)
         return list

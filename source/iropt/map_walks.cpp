@@ -1,6 +1,10 @@
 #include "iropt/map_walks.h"
 
+#include <algorithm>
+#include <array>
+
 #include "iropt/live_range.h"
+#include "iropt/same_entries.h"
 #include "iropt/source_stability.h"
 
 // A loop over a map knows its entries by their numbers, see `lowerMapLoop`. Only new entries and
@@ -73,30 +77,79 @@ bool goesOn(const ReferenceState& state, const MapWalk& walk) {
   return false;
 }
 
+void countPositions(ReferenceState& state, const MapWalk& walk) {
+  for (Id<IrNode> part : {walk.start, walk.end, walk.shift}) {
+    state.program.nodes[part].integer = 1;
+  }
+  if (!goesOn(state, walk)) state.program.nodes[walk.start].integer = 2;
+  // The block ends with the question whether the library has to search.
+  IrNode& branch = lastNodeOf(state, state.nodeBlock[walk.shift]);
+  branch.thenBlock = branch.elseBlock;
+}
+
+/// The node that gives the key of the entry to which the loop has come; none when there are more.
+Id<IrNode> findKey(const ReferenceState& state, Id<IrLocal> map) {
+  Id<IrNode> key;
+  for (Id<IrNode> use : state.localUses[size_t(map.index)]) {
+    const IrNode& node = state.program.nodes[use];
+    if (state.nodeDeleted[use] || node.kind != IrNodeKind::Builtin) continue;
+    if (node.builtin == BuiltinOperation::MapEntryKey && std::exchange(key, use)) return {};
+  }
+  return key;
+}
+
+/// `map[key]` in a loop over the map: the position is known. `start` begins the loop.
+void findValuesByPosition(ReferenceState& state, HolderFlow& flow, Id<IrNode> start) {
+  Id<IrLocal> map = irOperand(state.program, start, 0);
+  Id<IrNode> key = findKey(state, map);
+  LiveRange loop{{state.program.nodes[start].destination}};
+  if (!key || !findLiveRange(state, flow, loop)) return;
+  Entry current{map, state.program.nodes[key].destination};
+  for (Id<IrNode> id : loop.nodes) {
+    IrNode& node = state.program.nodes[id];
+    if (node.kind != IrNodeKind::ElementAddress || state.nodeDeleted[id]) continue;
+    Entry entry = entryOf(state, id);
+    if (currentLocalType(state, entry.container) != currentLocalType(state, map) ||
+        !isCopyOf(state, entry.key, current.key)) {
+      continue;
+    }
+    LiveRange range{{map, loop.locals[0]}};
+    EntryOrigins origins = findOrigins(state, entry, current, range.locals);
+    std::ranges::sort(range.locals);
+    range.locals.erase(std::unique(range.locals.begin(), range.locals.end()), range.locals.end());
+    if (!findLiveRange(state, flow, range)) return;
+    collectChanges(state, range.nodes);
+    if (!isLocationKept(state, shapeLocation(currentLocalType(state, map))) ||
+        !isSameContainer(state, origins)) {
+      continue;
+    }
+    std::array<Id<IrLocal>, 2> operands{entry.container, irOperand(state.program, key, 1)};
+    setIrOperands(state.program, id, operands);
+    state.program.nodes[id].integer = 2;
+  }
+}
+
 }  // namespace
 
 void walkMapsByPosition(ReferenceState& state, HolderFlow& flow) {
-  std::vector<Id<IrNode>> shifts;
+  std::vector<Id<IrNode>> starts;
   for (Id<IrBlock> block : state.program.functions[state.currentFunction].blocks) {
     for (Id<IrNode> id : state.program.blocks[block].nodes) {
       const IrNode& node = state.program.nodes[id];
-      if (node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::MapShift &&
+      if (node.kind == IrNodeKind::Builtin && node.builtin == BuiltinOperation::MapStart &&
           !state.nodeDeleted[id]) {
-        shifts.push_back(id);
+        starts.push_back(id);
       }
     }
   }
   int64_t stepsForOthers = flow.stepsLeft;
-  for (Id<IrNode> shift : shifts) {
-    std::optional<MapWalk> walk = findWalk(state, shift);
-    if (!walk || !isSteady(state, flow, *walk)) continue;
-    for (Id<IrNode> part : {walk->start, walk->end, walk->shift}) {
-      state.program.nodes[part].integer = 1;
+  for (Id<IrNode> start : starts) {
+    // Others have been made to count positions.
+    if (std::optional<MapWalk> walk = findWalk(state, start)) {
+      if (!isSteady(state, flow, *walk)) continue;
+      countPositions(state, *walk);
     }
-    if (!goesOn(state, *walk)) state.program.nodes[walk->start].integer = 2;
-    // The block ends with the question whether the library has to search.
-    IrNode& branch = lastNodeOf(state, state.nodeBlock[shift]);
-    branch.thenBlock = branch.elseBlock;
+    if (state.program.nodes[start].integer == 1) findValuesByPosition(state, flow, start);
   }
   flow.stepsLeft = stepsForOthers;
 }

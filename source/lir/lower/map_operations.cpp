@@ -346,6 +346,9 @@ Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
 
 Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
+  if (node.integer == 2) {
+    return valueInEntry(state, node, callForPosition(state, node, RuntimeFunction::MapEntryAt));
+  }
   Id<LirNode> entry = findMapEntry(state, node);
   branchOn(module, isNull(state, entry), [&] {
     MapKey key = mapKey(state, node, RuntimeFunction::MapFailWordKey,
