@@ -458,6 +458,19 @@ extend Runtime:
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
 
+    # The same two where the entry probably stands at the position, which is one of the map.
+    rt_map_find_word_at(map=int, key=int, position=int, entry_size=int) -> int:
+        entry = self.rt_map_entry_at(map, position, entry_size)
+        if Memory.load_i64(entry) == key and key != 0:
+            return entry
+        return self.rt_map_find_word(map, key, entry_size)
+
+    rt_map_find_text_at(map=int, text=int, position=int, entry_size=int) -> int:
+        entry = self.rt_map_entry_at(map, position, entry_size)
+        if Memory.load_i64(entry + MapEntry.key) == text and Memory.load_i64(entry) != 0:
+            return entry
+        return self.rt_map_find_text(map, text)
+
     rt_map_find_pair(map=int, first=int, second=int, entry_size=int) -> int:
         return self.find_pair_entry(map, first, second, self.hash_pair(first, second), entry_size)
 

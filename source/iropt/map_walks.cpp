@@ -4,8 +4,11 @@
 #include <array>
 
 #include "iropt/live_range.h"
+#include "iropt/place_replacements.h"
+#include "iropt/reference_queries.h"
 #include "iropt/same_entries.h"
 #include "iropt/source_stability.h"
+#include "model/type_queries.h"
 
 // A loop over a map knows its entries by their numbers, see `lowerMapLoop`. Only new entries and
 // `clear` make others move; the place of a removed one stays empty until then. Without these a
@@ -98,34 +101,88 @@ Id<IrNode> findKey(const ReferenceState& state, Id<IrLocal> map) {
   return key;
 }
 
-/// `map[key]` in a loop over the map: the position is known. `start` begins the loop.
+/// A loop over a map, which goes by positions.
+struct PositionWalk {
+  Id<IrLocal> map{};
+  Id<IrNode> start{};
+  Id<IrLocal> key{};
+  Id<IrLocal> position{};
+  LiveRange range{};
+  Map<Id<IrLocal>, Id<IrLocal>> hints{};  // by variable: see `hintFor`
+};
+
+/// Whether the node finds the value of a key in the map of the loop, out of which nothing is taken.
+bool readsWalkedMap(ReferenceState& state, HolderFlow& flow, const PositionWalk& walk,
+                    Id<IrNode> id) {
+  const IrNode& node = state.program.nodes[id];
+  Id<Type> type = currentLocalType(state, walk.map);
+  if (node.kind != IrNodeKind::ElementAddress || state.nodeDeleted[id] || node.integer != 0 ||
+      currentLocalType(state, irOperand(state.program, id, 0)) != type) {
+    return false;
+  }
+  LiveRange range{{walk.map, walk.range.locals[0]}};
+  Entry entry = entryOf(state, id);
+  EntryOrigins origins = findOrigins(state, entry, {walk.map, entry.key}, range.locals);
+  std::ranges::sort(range.locals);
+  range.locals.erase(std::unique(range.locals.begin(), range.locals.end()), range.locals.end());
+  if (!findLiveRange(state, flow, range)) return false;
+  collectChanges(state, range.nodes);
+  return isLocationKept(state, shapeLocation(type)) && isSameContainer(state, origins);
+}
+
+/// The best key so far stands in a variable. A local beside it holds the position from which the
+/// variable got its value, if that was in the loop. None when the loop does not write the variable.
+Id<IrLocal> hintFor(ReferenceState& state, PositionWalk& walk, Id<IrLocal> variable) {
+  const Type& map = state.context.types[currentLocalType(state, walk.map)];
+  if (map.first != stringType && !isIntegerType(state.context, map.first)) return {};
+  if (const Id<IrLocal>* known = walk.hints.find(variable)) return *known;
+  std::vector<Id<IrNode>> writers;
+  for (Id<IrNode> id : state.localDefinitions[size_t(variable.index)]) {
+    Id<IrLocal> source = copiedLocal(state, id);
+    if (source && !state.nodeDeleted[id] && isCopyOf(state, source, walk.key) &&
+        std::ranges::find(walk.range.nodes, id) != walk.range.nodes.end()) {
+      writers.push_back(id);
+    }
+  }
+  Id<IrLocal> hint;
+  if (!writers.empty()) {
+    hint = addIrLocal(state.program, state.currentFunction, intType, Text());
+    state.localDefinitions.emplace_back();
+    state.localUses.emplace_back();
+    state.localMarks.emplace_back();
+    auto note = [&](Id<IrNode> behind, Id<IrLocal> position) {
+      Id<IrNode> copy = newReferenceNode(state, IrNodeKind::Copy, hint, {position},
+                                         state.program.nodes[behind].location);
+      insertNodeInBlock(state, state.nodeBlock[behind], state.nodePosition[behind] + 1, copy);
+    };
+    note(walk.start, state.program.nodes[walk.start].destination);
+    for (Id<IrNode> writer : writers) note(writer, walk.position);
+  }
+  walk.hints.add(variable, hint);
+  return hint;
+}
+
+/// `map[key]` in a loop over the map: the position is known, or can be guessed. `start` begins the
+/// loop.
 void findValuesByPosition(ReferenceState& state, HolderFlow& flow, Id<IrNode> start) {
-  Id<IrLocal> map = irOperand(state.program, start, 0);
-  Id<IrNode> key = findKey(state, map);
-  LiveRange loop{{state.program.nodes[start].destination}};
-  if (!key || !findLiveRange(state, flow, loop)) return;
-  Entry current{map, state.program.nodes[key].destination};
-  for (Id<IrNode> id : loop.nodes) {
-    IrNode& node = state.program.nodes[id];
-    if (node.kind != IrNodeKind::ElementAddress || state.nodeDeleted[id]) continue;
+  PositionWalk walk{irOperand(state.program, start, 0), start};
+  Id<IrNode> key = findKey(state, walk.map);
+  walk.range.locals = {state.program.nodes[start].destination};
+  if (!key || !findLiveRange(state, flow, walk.range)) return;
+  walk.key = state.program.nodes[key].destination;
+  walk.position = irOperand(state.program, key, 1);
+  for (Id<IrNode> id : walk.range.nodes) {
+    if (!readsWalkedMap(state, flow, walk, id)) continue;
     Entry entry = entryOf(state, id);
-    if (currentLocalType(state, entry.container) != currentLocalType(state, map) ||
-        !isCopyOf(state, entry.key, current.key)) {
-      continue;
+    if (isCopyOf(state, entry.key, walk.key)) {
+      std::array<Id<IrLocal>, 2> operands{entry.container, walk.position};
+      setIrOperands(state.program, id, operands);
+      state.program.nodes[id].integer = 2;
+    } else if (Id<IrLocal> hint = hintFor(state, walk, entry.key)) {
+      std::array<Id<IrLocal>, 3> operands{entry.container, entry.key, hint};
+      setIrOperands(state.program, id, operands);
+      state.program.nodes[id].integer = 3;
     }
-    LiveRange range{{map, loop.locals[0]}};
-    EntryOrigins origins = findOrigins(state, entry, current, range.locals);
-    std::ranges::sort(range.locals);
-    range.locals.erase(std::unique(range.locals.begin(), range.locals.end()), range.locals.end());
-    if (!findLiveRange(state, flow, range)) return;
-    collectChanges(state, range.nodes);
-    if (!isLocationKept(state, shapeLocation(currentLocalType(state, map))) ||
-        !isSameContainer(state, origins)) {
-      continue;
-    }
-    std::array<Id<IrLocal>, 2> operands{entry.container, irOperand(state.program, key, 1)};
-    setIrOperands(state.program, id, operands);
-    state.program.nodes[id].integer = 2;
   }
 }
 

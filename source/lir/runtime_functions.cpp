@@ -156,6 +156,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::MapFind, {"rt_map_find", {Object, Address}, Address}},
     {F::MapFindWord, {"rt_map_find_word", {Object, Int64, Int64}, Address}},
     {F::MapFindText, {"rt_map_find_text", {Object, String}, Address}},
+    {F::MapFindWordAt, {"rt_map_find_word_at", {Object, Int64, Int64, Int64}, Address}},
+    {F::MapFindTextAt, {"rt_map_find_text_at", {Object, String, Int64, Int64}, Address}},
     {F::MapFindPair, {"rt_map_find_pair", {Object, Int64, Int64, Int64}, Address}},
     {F::MapFindWords, {"rt_map_find_words", {Object, Address}, Address}},
     {F::MapKeys, {"rt_map_keys", {Object}, Object}},

@@ -160,6 +160,8 @@ enum class RuntimeFunction : uint16_t {
   MapFind,
   MapFindWord,
   MapFindText,
+  MapFindWordAt,
+  MapFindTextAt,
   MapFindPair,
   MapFindWords,
   MapKeys,

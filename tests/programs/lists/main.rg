@@ -167,6 +167,35 @@ Arrays:
             if value != 0:
                 print(i, value)
 
+Moves:
+    # What stands behind an element moves down when it leaves, and up again when it comes back.
+    faults(size=int) -> int:
+        faults = 0
+        for place in range(0, size, 1 + size / 9):
+            bytes = [u8]
+            colours = [(u8, u8, u8)]
+            for i in range(size):
+                bytes.push(u8(i * 7 + 1))
+                colours.push((u8(i), u8(i * 3), u8(i * 5)))
+            byte = bytes.remove_at(place)
+            colour = colours.remove_at(place)
+            for i in range(size - 1):
+                old = i if i < place else i + 1
+                if bytes[i] != u8(old * 7 + 1) or colours[i] != (u8(old), u8(old * 3), u8(old * 5)):
+                    faults += 1
+            bytes.insert(place, byte)
+            colours.insert(place, colour)
+            for i in range(size):
+                if bytes[i] != u8(i * 7 + 1) or colours[i] != (u8(i), u8(i * 3), u8(i * 5)):
+                    faults += 1
+        return faults
+
+    run():
+        faults = 0
+        for size in range(1, 230):
+            faults += self.faults(size)
+        print(faults, "faults in moved elements")
+
 Main:
     init(args=[string]):
         Lists.sizes()
@@ -180,3 +209,4 @@ Main:
             Lists.long_literal(n)
         arrays = Arrays()
         arrays.show()
+        Moves().run()
