@@ -219,6 +219,22 @@ TEST(OptimizedListing, PairsFloats) {
   EXPECT_EQ(countInListing(module, "Main_product", "fmul 2xf64"), 1);
 }
 
+/// Fields that only go from place to place go together, and lists lend their records.
+TEST(OptimizedListing, JoinsPassedFields) {
+  for (bool hasPairs : {false, true}) {
+    SCOPED_TRACE(hasPairs);
+    LowIrModule module;
+    lowerProgramOf("records_in_lists", module);
+    runLirOptimizer(module, {.groupsValues = hasPairs});
+    EXPECT_EQ(verifyLowIr(module), "");
+    EXPECT_EQ(countInListing(module, "Main_sort", "store i32"), 2);
+    EXPECT_EQ(countInListing(module, "Main_sort", "store i64"), hasPairs ? 1 : 7);
+    EXPECT_EQ(countInListing(module, "Main_sort", "store 2xf64"), hasPairs ? 3 : 0);
+    // Only the results of the four calls, not what these are given.
+    EXPECT_EQ(countInListing(module, "Main_steps", "copy"), 4);
+  }
+}
+
 /// Four or two numbers of 32 bits in one register.
 TEST(OptimizedListing, GroupsShortNumbers) {
   LowIrModule module;
@@ -228,7 +244,7 @@ TEST(OptimizedListing, GroupsShortNumbers) {
   for (const char* operation : {"each mul 4x32", "each xor 4x32", "each lshr 4x32", "fdiv 2x32"}) {
     EXPECT_EQ(countInListing(module, "Main_init", operation), 1) << operation;
   }
-  EXPECT_EQ(countInListing(module, "Main_init", "fmul 4x32"), 14);
+  EXPECT_EQ(countInListing(module, "Main_init", "fmul 4x32"), 20);
 }
 
 /// A program has no code for sockets, callbacks or hosts that it never deals with.

@@ -488,17 +488,6 @@ bool foldFloatOperation(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
-bool compareFloats(LirCompareCode code, double a, double b) {
-  switch (code) {
-    case LirCompareCode::FloatEqual: return a == b;
-    case LirCompareCode::FloatNotEqual: return a != b;
-    case LirCompareCode::FloatLess: return a < b;
-    case LirCompareCode::FloatLessOrEqual: return a <= b;
-    case LirCompareCode::FloatGreater: return a > b;
-    default: return a >= b;
-  }
-}
-
 bool foldFloatCompare(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
   const LirNode& a = state.at(node.a);
@@ -795,6 +784,17 @@ ProductUses countProductUses(LirOptimizer& optimizer) {
 }
 
 }  // namespace
+
+bool compareFloats(LirCompareCode code, double a, double b) {
+  switch (code) {
+    case LirCompareCode::FloatEqual: return a == b;
+    case LirCompareCode::FloatNotEqual: return a != b;
+    case LirCompareCode::FloatLess: return a < b;
+    case LirCompareCode::FloatLessOrEqual: return a <= b;
+    case LirCompareCode::FloatGreater: return a > b;
+    default: return a >= b;
+  }
+}
 
 bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits) {
   int64_t signedA = truncateSigned(a, bits);

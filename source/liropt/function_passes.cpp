@@ -280,6 +280,8 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     changed = true;
   }
+  if (optimizer.options.rotateLoops)
+    changed |= runPass(optimizer, "joinPassedFields", joinPassedFields, simplify);
   changed |= runPass(optimizer, "storeResultsEarly", storeResultsEarly, simplify);
   changed |= runPass(optimizer, "testExtremeIndexesFirst", testExtremeIndexesFirst, simplify);
   changed |= runPass(optimizer, "askForIndicesFirst", askForIndicesFirst);

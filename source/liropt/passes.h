@@ -40,6 +40,7 @@ void simplifyToFixpoint(LirOptimizer& optimizer);
 bool foldConstants(LirOptimizer& optimizer);
 /// Whether the compare holds for two numbers of so many bits.
 bool compareNumbers(LirCompareCode code, int64_t a, int64_t b, int bits);
+bool compareFloats(LirCompareCode code, double a, double b);
 /// Whether the node computes its value from its operands alone, and can do so anywhere.
 bool isNumberable(const LirOptimizer& optimizer, Id<LirNode> node);
 /// The same for two nodes for which `isSameOperation` is true.
@@ -138,6 +139,8 @@ ParameterFacts argumentFacts(const LirOptimizer& optimizer, Id<LirNode> call, si
 bool removeRedundantLoads(LirOptimizer& optimizer);
 /// Reads numbers at once that are put together from bytes.
 bool joinByteReads(LirOptimizer& optimizer);
+/// Copies neighbouring fields at once where nothing else is done with them.
+bool joinPassedFields(LirOptimizer& optimizer);
 /// Takes what each round of a loop has stored in place of loads in the next one. Equal values must
 /// have one node.
 bool mergeStoredValues(LirOptimizer& optimizer);

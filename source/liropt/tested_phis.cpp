@@ -49,6 +49,18 @@ struct Search {
   }
 };
 
+bool isNumber(const LirOptimizer& optimizer, Id<LirNode> value) {
+  LirOpKind kind = nodeAt(optimizer, value).kind;
+  return kind == LirOpKind::IntConstant || kind == LirOpKind::FloatConstant;
+}
+
+/// Whether the node compares something with a constant.
+bool comparesWithNumber(const LirOptimizer& optimizer, Id<LirNode> id) {
+  const LirNode& node = nodeAt(optimizer, id);
+  return (node.kind == LirOpKind::IntCompare || node.kind == LirOpKind::FloatCompare) &&
+         isNumber(optimizer, node.b);
+}
+
 /// Without a branch when the block is of another form.
 PhiTest phiTestAt(const Search& search, int position) {
   PhiTest test{.block = position};
@@ -57,15 +69,14 @@ PhiTest phiTestAt(const Search& search, int position) {
   for (; next < nodes.size() && search.node(nodes[next]).kind == LirOpKind::Phi; next++) {
     test.phis.push_back(nodes[next]);
   }
-  for (; next < nodes.size() && isIntConstant(search.optimizer, nodes[next]); next++) {
+  for (; next < nodes.size() && isNumber(search.optimizer, nodes[next]); next++) {
     test.constants.push_back(nodes[next]);
   }
   if (test.phis.empty() || next == nodes.size()) return test;
   test.tested = search.node(nodes.back()).a;
-  if (search.node(nodes[next]).kind == LirOpKind::IntCompare && test.tested == nodes[next]) {
+  if (test.tested == nodes[next] && comparesWithNumber(search.optimizer, nodes[next])) {
     test.compare = nodes[next++];
     test.tested = search.node(test.compare).a;
-    if (!isIntConstant(search.optimizer, search.node(test.compare).b)) return test;
   }
   if (next + 1 == nodes.size() && search.node(nodes[next]).kind == LirOpKind::ConditionalBranch &&
       std::ranges::find(test.phis, test.tested) != test.phis.end()) {
@@ -95,7 +106,10 @@ int knownTarget(const Search& search, const PhiTest& test, int from) {
   } else {
     const LirNode& compare = search.node(test.compare);
     LirCompareCode code = compareCode(compare);
-    if (isIntConstant(optimizer, value)) {
+    if (search.node(value).kind == LirOpKind::FloatConstant) {
+      holds = compareFloats(code, lirFloatValue(search.node(value)),
+                            lirFloatValue(search.node(compare.b)));
+    } else if (isIntConstant(optimizer, value)) {
       holds = compareNumbers(code, search.node(value).immediate, search.node(compare.b).immediate,
                              bitsOf(search.node(value).type));
     } else if (isIntegerEquality(code) && isConstant(optimizer, compare.b, 0) &&
@@ -252,10 +266,7 @@ Id<LirNode> findTestedPhi(const LirOptimizer& optimizer, Id<LirBlock> block) {
   Id<LirNode> choice = terminatorOf(optimizer, block, LirOpKind::ConditionalBranch);
   if (!choice) return {};
   Id<LirNode> tested = nodeAt(optimizer, choice).a;
-  if (nodeAt(optimizer, tested).kind == LirOpKind::IntCompare &&
-      isIntConstant(optimizer, nodeAt(optimizer, tested).b)) {
-    tested = nodeAt(optimizer, tested).a;
-  }
+  if (comparesWithNumber(optimizer, tested)) tested = nodeAt(optimizer, tested).a;
   std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, block);
   return std::ranges::find(phis, tested) != phis.end() ? tested : Id<LirNode>{};
 }
@@ -266,13 +277,13 @@ bool leaveToWays(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   Search search{optimizer};
   auto canMove = [&](Id<LirNode> node) {
-    return isNumberable(optimizer, node) && !isIntConstant(optimizer, node);
+    return isNumberable(optimizer, node) && !isNumber(optimizer, node);
   };
   std::vector<int> tests;
   for (int position = 1; position < optimizer.graph.size(); position++) {
     Id<LirNode> phi = findTestedPhi(optimizer, search.block(position));
     if (!phi || std::ranges::none_of(lirOperands(optimizer.module, search.node(phi)),
-                                     [&](auto value) { return isIntConstant(optimizer, value); })) {
+                                     [&](auto value) { return isNumber(optimizer, value); })) {
       continue;
     }
     for (Id<LirNode> node : nodesAt(optimizer, position)) {

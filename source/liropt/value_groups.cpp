@@ -23,6 +23,9 @@ struct Group {
 
   Sides sides{};
   Form form = Form::Join;
+  /// Of an operation: sides that no other group computes, each once; the others are none. From here
+  /// the rest of the function takes them.
+  Sides own{};
   int a = -1;  // of an operation: the groups that it takes
   int b = -1;
   Id<LirNode> node{};
@@ -203,24 +206,37 @@ void countUses(GroupState& state, Id<LirNode> user, int difference) {
   }
 }
 
-/// With `group` -1 the values are computed alone again.
-void markOperation(GroupState& state, const Sides& sides, int group) {
-  for (Id<LirNode> side : state.used(sides)) {
-    state.values[side].group = group;
-    countUses(state, side, group >= 0 ? 1 : -1);
+/// Makes the sides those of the operation that no other one has.
+void takeSides(GroupState& state, Group& group) {
+  for (size_t i = 0; i < size_t(state.shape.count); i++) {
+    Id<LirNode> side = group.sides[i];
+    if (state.values[side].group >= 0) continue;
+    group.own[i] = side;
+    state.values[side].group = INT32_MAX;  // until the group has its number
+    countUses(state, side, 1);
   }
+}
+
+/// The sides are computed alone again.
+void leaveSides(GroupState& state, const Group& group) {
+  for (Id<LirNode> side : group.own) {
+    if (!side) continue;
+    state.values[side].group = -1;
+    countUses(state, side, -1);
+  }
+}
+
+bool isOne(const GroupState& state, const Sides& sides) {
+  return std::ranges::all_of(state.used(sides),
+                             [&sides](Id<LirNode> side) { return side == sides[0]; });
 }
 
 /// The most that the values have in common. `waiting` are the stores of the tree.
 Group::Form formOf(GroupState& state, const Sides& sides, const Sides& waiting, int depth) {
   std::span<const Id<LirNode>> used = state.used(sides);
   const LirNode& first = state.at(sides[0]);
-  for (size_t i = 0; i < used.size(); i++) {
-    const GroupedValue& value = state.values[used[i]];
-    bool isRepeated = std::find(used.begin(), used.begin() + ptrdiff_t(i), used[i]) !=
-                      used.begin() + ptrdiff_t(i);
-    if (isRepeated || value.position < 0 || value.group >= 0) return Group::Form::Join;
-  }
+  auto isElsewhere = [&](Id<LirNode> side) { return state.values[side].position < 0; };
+  if (isOne(state, sides) || std::ranges::any_of(used, isElsewhere)) return Group::Form::Join;
   if (first.kind == LirOpKind::Load) {
     for (size_t i = 0; i < used.size(); i++) {
       if (!isPlainAccess(state, used[i], LirOpKind::Load) ||
@@ -259,13 +275,12 @@ int addGroup(GroupState& state, const Sides& sides, const Sides& waiting, int de
   if (known != state.groups.end()) return int(known - state.groups.begin());
   Group group{.sides = sides, .form = formOf(state, sides, waiting, depth)};
   if (group.form == Group::Form::Operation) {
-    // Its number comes with the group itself.
-    markOperation(state, sides, INT32_MAX);
+    takeSides(state, group);
     auto [a, b] = operandsOf(state, sides);
     group.a = addGroup(state, a, waiting, depth + 1);
     if (b[0] && !isShift(state.at(sides[0]).kind)) group.b = addGroup(state, b, waiting, depth + 1);
-    for (Id<LirNode> side : state.used(sides)) {
-      state.values[side].group = int(state.groups.size());
+    for (Id<LirNode> side : group.own) {
+      if (side) state.values[side].group = int(state.groups.size());
     }
   }
   state.groups.push_back(group);
@@ -275,8 +290,7 @@ int addGroup(GroupState& state, const Sides& sides, const Sides& waiting, int de
 /// Of the last tree.
 void dropTree(GroupState& state, StoreGroup& stores) {
   for (size_t i = stores.firstGroup; i < state.groups.size(); i++) {
-    const Group& group = state.groups[i];
-    if (group.form == Group::Form::Operation) markOperation(state, group.sides, -1);
+    leaveSides(state, state.groups[i]);
   }
   state.groups.resize(stores.firstGroup);
   for (Id<LirNode> store : state.used(stores.stores)) {
@@ -312,12 +326,12 @@ bool findPlace(GroupState& state, int number) {
 /// Whether everybody else who needs a side of the operation comes behind its place.
 bool isReadLater(const GroupState& state, const Group& group) {
   int first = group.place;
-  for (Id<LirNode> side : state.used(group.sides)) {
-    first = std::min(first, state.values[side].position);
+  for (Id<LirNode> side : group.own) {
+    if (side) first = std::min(first, state.values[side].position);
   }
   if (group.place - first > maximumDistance) return false;
   auto isSide = [&group](Id<LirNode> value) {
-    return std::ranges::find(group.sides, value) != group.sides.end();
+    return std::ranges::find(group.own, value) != group.own.end();
   };
   for (int i = first + 1; i < group.place; i++) {
     Id<LirNode> id = state.nodes[size_t(i)];
@@ -354,10 +368,10 @@ int costOfJoin(const GroupState& state, const Group& group) {
     return isConstant(state.at(value).kind) || state.values[value].loops < state.loops;
   };
   if (std::ranges::all_of(sides, leavesLoop) && (state.loops > 0 || sides.size() == 2)) return 0;
-  bool isOne = std::ranges::all_of(sides, [&](Id<LirNode> side) { return side == sides[0]; });
-  int cost = isOne ? 1 : int(sides.size()) - 1;
-  for (Id<LirNode> side : sides.first(isOne ? 1 : sides.size())) {
-    cost += !isOne && state.values[side].group >= 0;
+  bool isSame = isOne(state, group.sides);
+  int cost = isSame ? 1 : int(sides.size()) - 1;
+  for (Id<LirNode> side : sides.first(isSame ? 1 : sides.size())) {
+    cost += !isSame && state.values[side].group >= 0;
     cost += state.holdsIntegers() && state.at(side).kind != LirOpKind::Load;
   }
   return cost;
@@ -368,8 +382,7 @@ bool isWorthwhile(const GroupState& state, size_t begin, size_t end) {
   auto isNeededAlone = [&](Id<LirNode> value) {
     return state.values[value].uses > state.values[value].usesInGroups;
   };
-  int saved = state.shape.count - 1;  // by each operation
-  int gain = saved;
+  int gain = state.shape.count - 1;
   for (size_t i = begin; i < end; i++) {
     const Group& group = state.groups[i];
     std::span<const Id<LirNode>> sides = state.used(group.sides);
@@ -377,8 +390,12 @@ bool isWorthwhile(const GroupState& state, size_t begin, size_t end) {
       case Group::Form::Join: gain -= costOfJoin(state, group); break;
       case Group::Form::Load: gain -= std::ranges::any_of(sides, isNeededAlone); break;
       case Group::Form::Operation:
-        gain += saved - int(std::ranges::count_if(sides.subspan(1), isNeededAlone));
-        if (state.holdsIntegers()) gain -= int(std::ranges::count_if(sides, isNeededAlone));
+        gain--;
+        for (Id<LirNode> side : group.own) {
+          if (!side) continue;
+          gain++;
+          if (isNeededAlone(side)) gain -= int(side != sides[0]) + int(state.holdsIntegers());
+        }
         break;
     }
   }
@@ -458,12 +475,11 @@ Id<LirNode> writeSide(GroupWriter& writer, Id<LirNode> value) {
 
 Id<LirNode> writeJoin(GroupWriter& writer, const Sides& sides) {
   const GroupShape& shape = writer.state.shape;
-  bool isOne = std::ranges::all_of(writer.state.used(sides),
-                                   [&sides](Id<LirNode> side) { return side == sides[0]; });
+  bool isSame = isOne(writer.state, sides);
   if (int source = writer.state.values[sides[0]].group;
-      isOne && source >= 0 && shape.item != LirValueType::Float64) {
+      isSame && source >= 0 && shape.item != LirValueType::Float64) {
     const Group& group = writer.state.groups[size_t(source)];
-    auto number = std::ranges::find(group.sides, sides[0]) - group.sides.begin();
+    auto number = std::ranges::find(group.own, sides[0]) - group.own.begin();
     return writer.add(LirOpKind::GroupItem, shape.group, group.node, {}, int32_t(number));
   }
   Sides items{};
@@ -476,7 +492,7 @@ Id<LirNode> writeJoin(GroupWriter& writer, const Sides& sides) {
     return writer.add(LirOpKind::JoinFloats, type, a, b);
   };
   if (shape.count == 2) return join(shape.group, items[0], items[1]);
-  if (isOne) return join(shape.group, items[0], items[0]);
+  if (isSame) return join(shape.group, items[0], items[0]);
   Id<LirNode> lower = join(LirValueType::ShortPair, items[0], items[1]);
   return join(shape.group, lower, join(LirValueType::ShortPair, items[2], items[3]));
 }
@@ -497,10 +513,11 @@ Id<LirNode> writeOperation(GroupWriter& writer, const Group& group) {
 void writeItems(GroupWriter& writer, const Group& group) {
   GroupState& state = writer.state;
   for (int32_t i = 0; i < state.shape.count; i++) {
+    if (!group.own[size_t(i)]) continue;
     Id<LirNode> taken =
         writer.add(LirOpKind::GroupItem, itemType(state.shape.group), group.node, {}, i);
     if (state.holdsIntegers()) taken = writer.add(LirOpKind::BitCast, state.shape.item, taken);
-    state.optimizer.replacement[group.sides[size_t(i)]] = taken;
+    state.optimizer.replacement[group.own[size_t(i)]] = taken;
   }
 }
 

@@ -10,7 +10,7 @@ constexpr size_t maximumPath = 16;  // blocks between a load and its users
 
 /// Who needs a value.
 struct Users {
-  int block = -1;  // the only one with users; -1: none or several
+  int block = -1;  // the only one with users, or from which a phi gets it; -1: none or several
   int count = 0;   // of nodes, each as often as it uses the value
 };
 
@@ -38,12 +38,15 @@ void findUsers(SinkState& state) {
   for (int block = 0; block < optimizer.graph.size(); block++) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       const LirNode& node = nodeAt(optimizer, id);
+      std::span<const Id<LirBlock>> from = lirBlocks(optimizer.module, node);
+      size_t i = 0;
       for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+        int place = node.kind == LirOpKind::Phi ? optimizer.blockPosition[from[i++]] : block;
         if (!isWorthMoving(nodeAt(optimizer, value))) continue;
         state.usersOf.add(value, {});
         Users& users = state.usersOf[value];
-        bool isOnly = node.kind != LirOpKind::Phi && (users.count == 0 || users.block == block);
-        users = {isOnly ? block : -1, users.count + 1};
+        bool isOnly = users.count == 0 || users.block == place;
+        users = {isOnly ? place : -1, users.count + 1};
       }
     }
   }

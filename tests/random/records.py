@@ -19,7 +19,9 @@ EXTRAS = [("", ""), ('\n    public name = "s"', " + length(self.name)"),
           ("\n    public rows = [int]", " + length(self.rows) * 7"),
           ("\n    public part = Part()", " + self.part.cells[1] * 5 + self.part.mark"),
           ("\n    public heat = 0.5\n    public cold = f32(1.5)\n    public place = Place()",
-           " + int(self.heat * 4.0) * 11 + int(self.cold * 2) + int(self.place.x) * 3 + self.place.y")]
+           " + int(self.heat * 4.0) * 11 + int(self.cold * 2) + int(self.place.x) * 3 + self.place.y"),
+          ("".join(f"\n    public k{i} = {'f32' if i in (2, 5) else 'i32'}({i})" for i in range(8)),
+           "".join(f" + int(self.k{i}) * {i + 3}" for i in range(8)))]
 PLACE = """Place:
     public x = 2.0
     public y = 1
@@ -81,6 +83,17 @@ class RecordWriter(Writer):
             self.line(depth, f"{place}.rows.push({self.number(owner)})")
         elif "part" in self.extra and self.chance(0.5):
             self.line(depth, self.pick(f"{place}.part = {self.place(owner)}.part", f"{place}.part.cells[1] += i"))
+        elif "k1" in self.extra and self.chance(0.7):
+            # Neighbouring fields, some of them from elsewhere, one of them perhaps changed on the way.
+            other, first = self.place(owner), self.random.randrange(6)
+            fields = list(range(first, min(first + self.random.randrange(1, 7), 8)))
+            if self.chance(0.3):
+                self.random.shuffle(fields)
+            for field in fields:
+                if self.chance(0.1):
+                    other = self.place(owner)
+                number = f" + {self.random.randrange(5)}" if self.chance(0.15) else ""
+                self.line(depth, f"{place}.k{field} = {other}.k{field}{number}")
         elif "heat" in self.extra and self.chance(0.6):
             other = self.place(owner)
             self.line(depth, self.pick(

@@ -92,8 +92,88 @@ Space:
         r.b = top.b
         return r
 
+# Most of its fields only go from place to place.
+Card:
+    public x = i32(0)
+    public y = i32(0)
+    public wide = f32(0)
+    public high = f32(0)
+    public order = i32(0)
+    public layer = i32(0)
+    public id = i32(0)
+    public size = i32(0)
+    init(id=int):
+        self.id = i32(id)
+        self.x, self.y = i32(id * 3), i32(-id)
+        self.wide, self.high = f32(id) * f32(0.5), f32(-0.0)
+        self.order = i32(id * 7 % 5)
+        self.layer = self.order + self.id
+        self.size = 1000 - self.id
+
+Mark:
+    public distance = -1.0
+    public place = Row()
+    public color = Row()
+
 Main:
     space = Space(4)
+
+    sort(cards=[Card]):
+        for i in range(1, length(cards)):
+            card = cards[i]
+            j = i
+            while j > 0 and cards[j - 1].order > card.order:
+                cards[j] = cards[j - 1]
+                j -= 1
+            cards[j] = card
+
+    # Each card goes one place on, but for the last one; what a card gets first is read again.
+    shift(cards=[Card]):
+        for i in range(1, length(cards)):
+            cards[i].x = cards[i - 1].x
+            cards[i].y = cards[i - 1].y
+            cards[i].wide = cards[i - 1].wide
+            cards[i].high = cards[i].wide
+            cards[i - 1].layer = cards[i].id
+            cards[i - 1].id = cards[i].layer
+
+    mark(ship=Ship, limit=float) -> Mark:
+        mark = Mark()
+        if ship.place.x * ship.place.x > limit:
+            return mark
+        mark.distance = ship.place.x - limit
+        mark.place = ship.place
+        mark.color = ship.speed
+        return mark
+
+    nearest(limit=float, ships=[Ship]) -> Mark:
+        best = Mark()
+        for ship in ships:
+            mark = self.mark(ship, limit)
+            if mark.distance > -0.5 and (best.distance < 0.0 or mark.distance < best.distance):
+                best = mark
+        return best
+
+    cards():
+        cards = [Card]
+        for i in range(9):
+            cards.push(Card(i))
+        self.sort(cards)
+        for _ in range(2):
+            for card in cards:
+                print(card.x, card.y, card.wide, card.high, card.order, card.layer, card.id, card.size)
+            self.shift(cards)
+
+    marks():
+        ships = [Ship]
+        for i in range(6):
+            ship = Ship()
+            ship.place = Row(float(i) * 0.5 + 0.25, 1.0, float(i), 3.0)
+            ship.speed.w = float(i)
+            ships.push(ship)
+        for limit in [0.0, 0.25, 0.75, 1.0, 9.0]:
+            found = self.nearest(limit, ships)
+            print(found.distance, found.place.x, found.place.z, found.color.x, found.color.w)
 
     steps():
         squares = self.space.squares
@@ -141,5 +221,7 @@ Main:
         self.steps()
         self.changes()
         self.flights()
+        self.cards()
+        self.marks()
         row = [1.0, 2.0, 3.0]
         self.fill([[0.0, 0.0, 0.0], row, [5.0, 6.0]], row)
