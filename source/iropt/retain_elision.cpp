@@ -445,6 +445,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   handObjectsToContainers(state, copies);
   renewTexts(state);
   renewEntries(state);
+  moveElements(state);
   addNewEntries(state, flow);
   walkMapsByPosition(state, flow);
   rebuildBlocks(state);

@@ -129,6 +129,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::ListPop, {"rt_list_pop", {Location}}},
     {F::ListInsert, {"rt_list_insert", {Object, Int64, Address, Location}}},
     {F::ListRemoveAt, {"rt_list_remove_at", {Object, Int64, Address, Location}}},
+    {F::ListTakeAt, {"rt_list_take_at", {Object, Int64, Address, Location}}},
+    {F::ListCloseGap, {"rt_list_close_gap", {Object, Int64, Address, Int64, Location}}},
     {F::ListGet, {"rt_list_get", {Object, Int64, Address}, Int8}},
     {F::ListGetBorrowed, {"rt_list_get_borrowed", {Object, Int64, Address}, Int8}},
     {F::ListClear, {"rt_list_clear", {Object}}},

@@ -132,6 +132,8 @@ enum class RuntimeFunction : uint16_t {
   ListPop,
   ListInsert,
   ListRemoveAt,
+  ListTakeAt,
+  ListCloseGap,
   ListGet,
   ListGetBorrowed,
   ListClear,

@@ -190,7 +190,26 @@ Moves:
                     faults += 1
         return faults
 
+    # Elements that go to another place at once, or make room for others.
+    order():
+        names = [string]
+        numbers = [int]
+        for i in range(9):
+            names.push(f"n{i}")
+            numbers.push(i)
+        for i in range(40):
+            place = i * 7 % 9
+            name = names.remove_at(place)
+            names.insert(i * i % 9, name)
+            _ = names.remove_at(i % 9)
+            names.insert(8 - i % 9, name + "x" if length(name) < 4 else f"{i}")
+            numbers.insert(i % 5, numbers.remove_at(place))
+            old = numbers.remove_at(0)
+            numbers.insert(length(numbers) / 2, old + numbers[0])
+        print(names, numbers)
+
     run():
+        self.order()
         faults = 0
         for size in range(1, 230):
             faults += self.faults(size)
