@@ -2,20 +2,50 @@
 
 extend Runtime:
     rt_string_parse_int(text=string, result=int) -> bool:
-        parser = self.open_parser(text)
-        negative = self.parse_sign(parser)
+        start = self.rt_string_data(text)
+        size = self.rt_string_byte_length(text)
+        if start & 7 == 0 and size > 0 and size <= 8:
+            digits = (Memory.load_i64(start) ^ 0x3030303030303030) << (8 - size) * 8
+            if (digits | digits + 0x7676767676767676) & -0x7f7f7f7f7f7f7f80 == 0:
+                Memory.store_64(result, self.join_digits(digits))
+                return true
+        return self.parse_long_int(text, result)
+
+    # The number that eight digits make, each in a byte, the first in the lowest one.
+    join_digits(digits=int) -> int:
+        pairs = digits * 10 + (digits >> 8)
+        first = (pairs & 0xff000000ff) * 0xf424000000064
+        second = (pairs >> 16 & 0xff000000ff) * 0x271000000001
+        return first + second >> 32
+
+    parse_long_int(text=string, result=int) -> bool:
+        at = self.rt_string_data(text)
+        end = at + self.rt_string_byte_length(text)
+        while at < end and self.is_space(Memory.load_u8(at)):
+            at += 1
+        while at < end and self.is_space(Memory.load_u8(end - 1)):
+            end -= 1
+        negative = at < end and Memory.load_u8(at) == int(char("-"))
+        if negative or at < end and Memory.load_u8(at) == int(char("+")):
+            at += 1
         value = 0
-        valid = self.at_digit(parser)
-        while valid and self.at_digit(parser):
-            digit = self.next_digit(parser)
-            if value > 922337203685477580 or value == 922337203685477580 and digit > 7:
-                valid = negative and value == 922337203685477580 and digit == 8 and not self.at_digit(parser)
-            value = value * 10 + digit
-        valid = self.at_end(parser) and valid
-        self.rt_memory_free(parser)
-        if valid:
-            Memory.store_64(result, -value if negative else value)
-        return valid
+        before = 0
+        while at < end and value >= 0:
+            byte = Memory.load_u8(at)
+            at += 1
+            if self.is_digit(byte):
+                # The lowest number has no positive one: it becomes itself, and no digit follows it.
+                digit = byte - int(char("0"))
+                if value > 922337203685477580 or value == 922337203685477580 and digit > (8 if negative else 7):
+                    return false
+                value = value * 10 + digit
+            elif byte != int(char("_")) or not self.is_digit(before) or at == end:
+                return false
+            before = byte
+        if at < end or not self.is_digit(before):
+            return false
+        Memory.store_64(result, -value if negative else value)
+        return true
 
     rt_string_parse_float(text=string, result=int) -> bool:
         parser = self.open_parser(text)
@@ -194,7 +224,7 @@ extend Runtime:
         at = Memory.load_i64(parser)
         digit = Memory.load_u8(at) - int(char("0"))
         self.skip_byte(parser)
-        if self.at_letter(parser, char("_")) and self.is_digit(Memory.load_u8(at + 2)):
+        if self.at_letter(parser, char("_")) and at + 2 < Memory.load_i64(parser + TextParser.end) and self.is_digit(Memory.load_u8(at + 2)):
             self.skip_byte(parser)
         return digit
 

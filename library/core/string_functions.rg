@@ -3,20 +3,37 @@
 extend Runtime:
     # Part of a text by byte offsets.
     part_of_text(text=int, start=int, end=int) -> int:
-        if end - start < 8 and Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
-            return self.short_plain_part(text, start, end - start)
-        return self.long_part(text, start, end - start)
+        size = end - start
+        if size <= 16 and Memory.load_i64(text + TextObject.size) == Memory.load_i64(text + TextObject.count):
+            return self.short_plain_part(text, start, size) if size < 8 else self.plain_part(text, start, size)
+        return self.long_part(text, start, size)
 
     # The same when it is known how many characters that are: counting takes longer than copying.
     counted_part(text=int, start=int, size=int, count=int) -> int:
-        if size < 8 and size == count:
-            return self.short_plain_part(text, start, size)
+        if size <= 16 and size == count:
+            return self.short_plain_part(text, start, size) if size < 8 else self.plain_part(text, start, size)
         part = self.new_text(size)
         Memory.copy_memory(Memory.load_i64(part + TextObject.data), Memory.load_i64(text + TextObject.data) + start, size)
         return self.close_text(part, count)
 
     short_plain_part(text=int, start=int, size=int) -> int:
         return self.new_short_text(size, self.short_word(text, start, size))
+
+    # Eight to sixteen ASCII characters.
+    plain_part(text=int, start=int, size=int) -> int:
+        first = Memory.load_i64(text + TextObject.data) + start
+        part = self.take_block_of_class(TextObject.inline_text + 17 + 15 >> 4)
+        Memory.store_64(part, 1)
+        Memory.store_64(part + Object.description, Machine.static_name_address(BuiltinObject.text))
+        Memory.store_64(part + TextObject.size, size)
+        Memory.store_64(part + TextObject.count, size)
+        Memory.store_64(part + TextObject.hash, 0)
+        Memory.store_64(part + TextObject.data, part + TextObject.inline_text)
+        Memory.store_64(part + TextObject.frozen, 0)
+        Memory.store_64(part + TextObject.inline_text, Memory.load_i64(first))
+        Memory.store_64(part + TextObject.inline_text + size - 8, Memory.load_i64(first + size - 8))
+        Memory.store_8(part + TextObject.inline_text + size, 0)
+        return part
 
     # Up to seven ASCII characters with zeros behind them, from the eight bytes that begin with them; at
     # the end of the text from its last eight, and from the first word of a text that has fewer.
@@ -33,15 +50,32 @@ extend Runtime:
         return self.finish_text(part)
 
     rt_string_contains(text=string, part=string) -> bool:
-        return self.find_bytes(text, part, 0) >= 0
+        if self.rt_string_byte_length(part) != 1:
+            return self.has_long_part(text, part)
+        return self.has_byte(text, Memory.load_u8(self.rt_string_data(part)))
 
     rt_string_contains_char(text=string, character=char) -> bool:
         number = int(character)
         if number >= 0x80:
             return self.rt_string_contains(text, self.rt_string_from_char(character))
-        start = self.rt_string_data(text)
-        end = start + self.rt_string_byte_length(text)
-        return self.find_byte(start, end, number) != end
+        return self.has_byte(text, number)
+
+    has_long_part(text=string, part=string) -> bool:
+        return self.find_long_part(text, part, 0) >= 0
+
+    has_byte(text=string, byte=int) -> bool:
+        data = self.rt_string_data(text)
+        size = self.rt_string_byte_length(text)
+        if size < 8:
+            # Texts begin at whole words, which can always be read.
+            return self.find_in_word(Memory.load_i64(data), byte) & ~(-1 << size * 8) != 0
+        last = data + size - 8
+        at = data
+        while at < last:
+            if self.find_in_word(Memory.load_i64(at), byte) != 0:
+                return true
+            at += 8
+        return self.find_in_word(Memory.load_i64(last), byte) != 0
 
     # Where one of the eight bytes is found, the highest bit of the first such is the lowest in the result.
     find_in_word(bytes=int, byte=int) -> int:
@@ -49,6 +83,22 @@ extend Runtime:
 
     find_zero(bytes=int) -> int:
         return bytes - 0x0101010101010101 & ~bytes & -0x7f7f7f7f7f7f7f80
+
+    # The highest bit of each of the eight bytes that is the same.
+    find_all_in_word(bytes=int, byte=int) -> int:
+        others = bytes ^ byte * 0x0101010101010101
+        return ~((others & 0x7f7f7f7f7f7f7f7f) + 0x7f7f7f7f7f7f7f7f | others) & -0x7f7f7f7f7f7f7f80
+
+    # How often the byte stands in a text.
+    count_byte(data=int, size=int, byte=int) -> int:
+        count = 0
+        at = 0
+        while at + 8 <= size:
+            count += (self.find_all_in_word(Memory.load_i64(data + at), byte) >> 7 & 0x0101010101010101) * 0x0101010101010101 >> 56
+            at += 8
+        # Texts begin at whole words, which can always be read.
+        last = self.find_all_in_word(Memory.load_i64(data + at), byte) & ~(-1 << (size - at) * 8)
+        return count + ((last >> 7 & 0x0101010101010101) * 0x0101010101010101 >> 56)
 
     # How many bytes of the word stand before the one that was found.
     bytes_before(found=int) -> int:
@@ -72,26 +122,28 @@ extend Runtime:
         found = self.find_zero((word ^ first | following ^ second) >> (at - from_byte) * 8)
         return at + self.bytes_before(found) if found != 0 else size
 
-    # The first place of the byte, or `end`.
-    find_byte(start=int, end=int, byte=int) -> int:
+    # The first place of the byte from `start` on in the `size` bytes of a text, or `size`.
+    find_byte(data=int, start=int, size=int, byte=int) -> int:
         at = start
-        while at + 8 <= end:
-            found = self.find_in_word(Memory.load_i64(at), byte)
+        while at + 8 <= size:
+            found = self.find_in_word(Memory.load_i64(data + at), byte)
             if found != 0:
                 return at + self.bytes_before(found)
             at += 8
-        while at < end and Memory.load_u8(at) != byte:
-            at += 1
-        return at
+        if at == size:
+            return size
+        # The last eight bytes, or the first word of a text that has fewer, which can always be read.
+        from_byte = max(size - 8, 0)
+        found = self.find_in_word(Memory.load_i64(data + from_byte) >> (at - from_byte) * 8, byte)
+        return min(at + self.bytes_before(found), size) if found != 0 else size
 
     # The byte offset of the first occurrence from `start` on, or -1.
     find_bytes(text=string, part=string, start=int) -> int:
         if self.rt_string_byte_length(part) != 1:
             return self.find_long_part(text, part, start)
-        data = self.rt_string_data(text)
-        end = data + self.rt_string_byte_length(text)
-        at = self.find_byte(data + start, end, Memory.load_u8(self.rt_string_data(part)))
-        return at - data if at < end else -1
+        size = self.rt_string_byte_length(text)
+        at = self.find_byte(self.rt_string_data(text), start, size, Memory.load_u8(self.rt_string_data(part)))
+        return at if at < size else -1
 
     find_long_part(text=string, part=string, start=int) -> int:
         data = self.rt_string_data(text)
@@ -140,14 +192,42 @@ extend Runtime:
         if step == 0:
             self.rt_fail("the separator is empty", location)
         object = Machine.text_address(text)
+        if step == 1:
+            return self.split_at_byte(object, Memory.load_u8(self.rt_string_data(separator)), list)
         start = 0
-        end = self.find_bytes(text, separator, 0)
+        end = self.find_long_part(text, separator, 0)
         while end >= 0:
             self.rt_list_push8(list, self.part_of_text(object, start, end))
             start = end + step
-            end = self.find_bytes(text, separator, start)
+            end = self.find_long_part(text, separator, start)
         self.rt_list_push8(list, self.part_of_text(object, start, self.rt_string_byte_length(text)))
         return list
+
+    # Puts the parts into the list, which it gives back.
+    split_at_byte(text=int, byte=int, list=int) -> int:
+        data = Memory.load_i64(text + TextObject.data)
+        size = Memory.load_i64(text + TextObject.size)
+        start = 0
+        at = 0
+        while at < size:
+            found = self.find_all_in_word(Memory.load_i64(data + at), byte)
+            if at + 8 > size:
+                found = found & ~(-1 << (size - at) * 8)
+            while found != 0:
+                end = at + self.bytes_before(found)
+                self.add_part(list, self.part_of_text(text, start, end))
+                start = end + 1
+                found = found & found - 1
+            at += 8
+        self.add_part(list, self.part_of_text(text, start, size))
+        return list
+
+    add_part(list=int, part=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if count == Memory.load_i64(list + ListObject.capacity):
+            self.rt_list_grow(list)
+        Memory.store_64(Memory.load_i64(list + ListObject.data) + count * 8, part)
+        Memory.store_64(list + ListObject.count, count + 1)
 
     # The part of a text that begins at the byte whose number stands at `place`. The number of the next
     # one takes its place, -1 behind the last.
@@ -187,12 +267,11 @@ extend Runtime:
         return Machine.text_at(self.new_short_text(size, bytes))
 
     part_before_byte(text=string, byte=int, place=int) -> string:
-        data = self.rt_string_data(text)
         start = Memory.load_i64(place)
-        end = data + self.rt_string_byte_length(text)
-        at = self.find_byte(data + start, end, byte)
-        Memory.store_64(place, at - data + 1 if at < end else -1)
-        return Machine.text_at(self.part_of_text(Machine.text_address(text), start, at - data))
+        size = self.rt_string_byte_length(text)
+        end = self.find_byte(self.rt_string_data(text), start, size, byte)
+        Memory.store_64(place, end + 1 if end < size else -1)
+        return Machine.text_at(self.part_of_text(Machine.text_address(text), start, end))
 
     part_before_long(text=string, separator=string, place=int, location=int) -> string:
         step = self.rt_string_byte_length(separator)
@@ -212,6 +291,18 @@ extend Runtime:
         if self.rt_string_byte_length(text) != length(text):
             offset = self.count_characters(self.rt_string_data(text), offset)
         Memory.store_64(result, offset)
+        return true
+
+    # The same in what begins at the character `start`, which is not behind the end.
+    rt_string_find_behind(text=string, part=string, start=int, result=int) -> bool:
+        first = self.byte_offset(Machine.text_address(text), start)
+        offset = self.find_bytes(text, part, first)
+        if offset < 0:
+            return false
+        count = offset - first
+        if self.rt_string_byte_length(text) != length(text):
+            count = self.count_characters(self.rt_string_data(text) + first, count)
+        Memory.store_64(result, count)
         return true
 
     rt_string_slice(text=string, start=int, end=int) -> string:
@@ -376,10 +467,39 @@ extend Runtime:
         return data + offset
 
     rt_string_replace(place=int, old=string, new=string):
+        if self.rt_string_byte_length(old) != 1:
+            self.replace_long_part(place, old, new)
+            return
+        text = Memory.load_i64(place)
+        byte = Memory.load_u8(self.rt_string_data(old))
+        count = self.count_byte(Memory.load_i64(text + TextObject.data), Memory.load_i64(text + TextObject.size), byte)
+        if count > 0:
+            self.replace_byte(place, byte, count, Machine.text_address(new))
+
+    # Puts the other text where the byte stands, so many times.
+    replace_byte(place=int, byte=int, count=int, new=int):
+        text = Memory.load_i64(place)
+        data = Memory.load_i64(text + TextObject.data)
+        size = Memory.load_i64(text + TextObject.size)
+        result_size = size + count * (Memory.load_i64(new + TextObject.size) - 1)
+        result = self.new_text(result_size)
+        last = self.last_word(result, result_size)
+        at = Memory.load_i64(result + TextObject.data)
+        start = 0
+        for _ in range(count):
+            end = self.find_byte(data, start, size, byte)
+            Memory.copy_memory(at, data + start, end - start)
+            at = self.write_part(at + end - start, last, new)
+            start = end + 1
+        Memory.copy_memory(at, data + start, size - start)
+        characters = Memory.load_i64(text + TextObject.count) + count * (Memory.load_i64(new + TextObject.count) - 1)
+        self.replace_text(place, self.close_text(result, characters))
+
+    replace_long_part(place=int, old=string, new=string):
         self.rt_retain(Memory.load_i64(place))
         text = Machine.text_at(Memory.load_i64(place))
         step = self.rt_string_byte_length(old)
-        end = self.find_bytes(text, old, 0)
+        end = self.find_long_part(text, old, 0)
         if step == 0 or end < 0:
             return
         data = self.rt_string_data(text)
@@ -389,7 +509,7 @@ extend Runtime:
             self.append_bytes(builder, data + start, end - start)
             self.append_text(builder, new)
             start = end + step
-            end = self.find_bytes(text, old, start)
+            end = self.find_long_part(text, old, start)
         self.append_bytes(builder, data + start, self.rt_string_byte_length(text) - start)
         self.replace_text(place, self.take_text_object(builder))
 
@@ -415,6 +535,8 @@ extend Runtime:
         count = Memory.load_i64(text + TextObject.count)
         first = clamp(start, 0, count)
         last = clamp(end, first, count)
+        if last - first == count:
+            return
         if size == count and size <= 128 and Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0:
             self.keep_letters(text, first, last - first)
         else:
@@ -503,6 +625,18 @@ extend Runtime:
             difference = Memory.load_i64(self.rt_string_data(text)) ^ Memory.load_i64(self.rt_string_data(part))
             return difference & ~(-1 << size * 8) == 0
         return self.same_bytes(self.rt_string_data(text), self.rt_string_data(part), size)
+
+    # The same for what begins at the character `start`, which is not behind the end.
+    rt_string_rest_starts_with(text=string, start=int, part=string) -> bool:
+        object = Machine.text_address(text)
+        size = self.rt_string_byte_length(part)
+        first = self.byte_offset(object, start)
+        if size > self.rt_string_byte_length(text) - first:
+            return false
+        if size < 8:
+            # Texts begin at whole words, which can always be read.
+            return self.short_word(object, first, size) == Memory.load_i64(self.rt_string_data(part)) & ~(-1 << size * 8)
+        return self.same_bytes(self.rt_string_data(text) + first, self.rt_string_data(part), size)
 
     rt_string_ends_with(text=string, part=string) -> bool:
         size = self.rt_string_byte_length(part)

@@ -120,7 +120,9 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
       // A function that another one calls in two places, and nobody else, stands there. One that
       // texts come back to asks once whether they are plain.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0}}},
+      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0},
+        // Two functions that call each other become one that calls itself.
+        {"Main_here", "Main_star", 1, 0}}},
       // Letters of ASCII are told by their numbers.
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
@@ -191,6 +193,13 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_blurred", "rt_constants_", 0, 2},
            {"Main_blurred", "icmp slt", 4, 1},
            {"Main_around", "rt_constants_", 0, 0},
+       }},
+      {"text_rests",
+       {
+           // What only loses letters in front stays whole, also where it is handed on.
+           {"Main_numbers", "rt_string_keep_part", 0, 0},
+           {"Main_matches_Rest", "rt_string_slice", 0, 0},
+           {"Main_after", "rt_string_keep_part", 1, 1},
        }},
   };
   for (const auto& [program, cases] : programs) {

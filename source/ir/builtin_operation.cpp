@@ -128,6 +128,8 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringNextPart, {.text = "string_next_part", .neverReleases = true}},
     {StringAppendInt, {.text = "string_append_int", .changes = Place}},
     {StringAppendPart, {.text = "string_append_part", .changes = Place}},
+    {StringRestAt, {.text = "string_rest_at", .neverReleases = true}},
+    {StringRestStartsWith, {.text = "string_rest_starts_with", .neverReleases = true}},
     {ListCopy, {.text = "list_copy", .source = Contents, .worksOnList = true}},
     {MapCopy, {.text = "map_copy", .source = Contents}},
     {ChannelNew, {.text = "channel_new"}},

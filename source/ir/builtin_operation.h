@@ -33,7 +33,7 @@ enum class BuiltinOperation : uint8_t {
                        // give, where it stands; the optimiser makes it
   StringSize,          // string -> int: how many bytes it has
   StringByte,          // string, int -> u8. The index is tested unless `integer` is 1.
-  StringFind,          // string, string -> null(int)
+  StringFind,          // string, string -> null(int). With an int: in what begins there
   StringSlice,         // string, int, int -> string (owned)
   StringPartEquals,    // string, int, int, string -> bool
   StringTrim,          // string -> string (owned)
@@ -110,6 +110,11 @@ enum class BuiltinOperation : uint8_t {
   StringAppendInt,   // &string, integer or character
   StringAppendPart,  // &string, string, int, int: what `StringSlice` would give, which is one
                      // character or nothing when `integer` is 1; the optimiser makes it
+  StringRestAt,      // string, int start, int -> char: of what begins there. `integer` 1: the index is
+                     // not negative
+  // string, int start -> bool: whether some ASCII letters, `string`, stand there, and nothing behind
+  // them when `integer` is 1. With another string: whether that stands there
+  StringRestStartsWith,
   ListCopy,          // list -> list (owned)
   MapCopy,           // map -> map (owned)
   // Channels and tasks.

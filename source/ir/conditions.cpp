@@ -170,6 +170,21 @@ bool isEmptyText(const LoweringState& state, Id<SyntaxNode> node) {
   return syntax.kind == NodeKind::StringExpr && syntax.text.view().empty();
 }
 
+/// Whether the expression is a text of one ASCII character.
+bool isLetterText(const LoweringState& state, Id<SyntaxNode> node) {
+  const SyntaxNode& syntax = syntaxOf(state, node);
+  return syntax.kind == NodeKind::StringExpr && syntax.text.view().size() == 1;
+}
+
+/// What `in` looks for in the container.
+IrValue lowerNeedle(LoweringState& state, const SyntaxNode& syntax, Id<Type> containerType) {
+  if (kindOf(state, containerType) != TypeKind::String)
+    return lowerExpressionAs(state, syntax.childA, state.context.types[containerType].first);
+  if (!isLetterText(state, syntax.childA)) return lowerExpressionValue(state, syntax.childA);
+  char letter = syntaxOf(state, syntax.childA).text.view()[0];
+  return {emitIntConstant(state, builtinType(TypeKind::Char), letter, syntax.location)};
+}
+
 }  // namespace
 
 void lowerCondition(LoweringState& state, Id<SyntaxNode> node, int32_t trueBlock,
@@ -307,10 +322,7 @@ Id<IrLocal> lowerMembershipValue(LoweringState& state, Id<SyntaxNode> node, bool
   Id<Type> containerType = infoOf(state, syntax.childB).type;
   TypeKind kind = kindOf(state, containerType);
   int32_t mark = pinMark(state);
-  IrValue needle =
-      kind == TypeKind::String
-          ? lowerExpressionValue(state, syntax.childA)
-          : lowerExpressionAs(state, syntax.childA, state.context.types[containerType].first);
+  IrValue needle = lowerNeedle(state, syntax, containerType);
   needle = keepWhile(state, needle, {&syntax.childB, 1}, location);
   pinTemporary(state, needle);
   // The functions that compare elements or keys may replace a borrowed list or map.

@@ -106,6 +106,17 @@ bool isOnlyUse(const LirOptimizer& optimizer, Id<LirFunction> callee, const Call
          isOwn(optimizer, callee) || (place.inLoop && place.allCalls <= maximumCallsBesideForeign);
 }
 
+/// Whether the function calls the current one. With its copy inside, that one calls itself.
+bool callsBack(const LirOptimizer& optimizer, Id<LirFunction> callee) {
+  const LowIrModule& module = optimizer.module;
+  bool found = false;
+  if (!optimizer.facts[optimizer.function].isInCircle) return false;
+  lirForEachNode(module, module.functions[callee], [&](Id<LirNode> node) {
+    found |= calleeFunction(optimizer, node) == optimizer.function;
+  });
+  return found;
+}
+
 /// Whether the function does nothing but compute a record. Where it is used its fields are values.
 bool computesRecord(const LirOptimizer& optimizer, Id<LirFunction> callee) {
   const LirFunction& function = optimizer.module.functions[callee];
@@ -153,7 +164,8 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   // A parser asks for the part in front of a loop over signs, and for those behind them.
   if (place.isPair && facts.cost <= maximumPairCost && !isInTailPosition(optimizer, place))
     return true;
-  return isOnlyUse(optimizer, callee, place) && !isInTailPosition(optimizer, place);
+  return isOnlyUse(optimizer, callee, place) &&
+         (!isInTailPosition(optimizer, place) || callsBack(optimizer, callee));
 }
 
 /// Whether the function begins with a cheap test that lets it return at once.

@@ -395,6 +395,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return run(Run::StringAppend, {value(0), value(1)});
     case Op::StringLength: return loadHeaderWord(state, node, TextObject::count);
     case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
+    case Op::StringRestAt: return lowerStringRestAt(state, node);
+    case Op::StringRestStartsWith: return lowerStringRestStartsWith(state, node);
     case Op::StringDecode: return lowerStringDecode(state, node);
     case Op::StringContains: return call(Run::StringContains, {value(0), value(1)});
     case Op::StringContainsChar: return call(Run::StringContainsChar, {value(0), value(1)});
@@ -408,7 +410,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringLendPart: return lowerStringLendPart(state, node);
     case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
     case Op::StringByte: return lowerStringByte(state, node);
-    case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
+    case Op::StringFind:
+      if (node.operands.count == 2) return intoNullable(Run::StringFind, {value(0), value(1)});
+      return intoNullable(Run::StringFindBehind, {value(0), value(1), integer(2)});
     case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
     case Op::StringPartEquals:
       return call(Run::StringPartEquals, {value(0), integer(1), integer(2), value(3)});

@@ -222,6 +222,71 @@ Choice:
             kept -= 1 if letter in "\0\u{7f}@a?_" else 0
         return [vowels, others, kept]
 
+# What is searched for, against a look at each place.
+Searches:
+    # Where the part stands, from the front on, each time behind the one before.
+    places(text=string, part=string) -> [int]:
+        places = [int]
+        at = 0
+        while at + length(part) <= length(text):
+            if text.slice(at, at + length(part)) == part:
+                places.push(at)
+                at += length(part)
+            else:
+                at += 1
+        return places
+
+    agree(text=string, part=string, other=string) -> bool:
+        places = self.places(text, part)
+        pieces = [string]
+        start = 0
+        for place in places:
+            pieces.push(text.slice(start, place))
+            start = place + length(part)
+        pieces.push(text.slice(start, length(text)))
+        replaced = text
+        replaced.replace(part, other)
+        first = places[0] if length(places) > 0 else -1
+        if replaced != other.join(pieces) or length(replaced) != length(text) + length(places) * (length(other) - length(part)):
+            return false
+        is_letter = ("a" in text) == (char("a") in text) and ("a" in text) == (length(self.places(text, "a")) > 0)
+        return is_letter and text.split(part) == pieces and text.find(part).or_default(-1) == first and (part in text) == (first >= 0)
+
+    random() -> int:
+        numbers = Random(8)
+        letters = "ab`é\0".characters()
+        parts = ["a", "b", "`", "\0", "ab", "é", "aab", "abababab"]
+        others = ["", "a", "é", "bb", "12345678", "123456789é"]
+        wrong = 0
+        for i in range(6000):
+            text = ""
+            kinds = 1 + numbers.below(length(letters))
+            for _ in range(numbers.below(20 if i % 9 > 0 else 90)):
+                text += to_text(letters[numbers.below(kinds)])
+            if not self.agree(text, parts[numbers.below(length(parts))], others[numbers.below(length(others))]):
+                wrong += 1
+        return wrong
+
+    # Numbers of all lengths, and others that have one wrong letter.
+    numbers() -> int:
+        numbers = Random(9)
+        wrong = 0
+        for _ in range(3000):
+            digits = 1 + numbers.below(20)
+            text = ""
+            value = 0
+            for _ in range(digits):
+                digit = numbers.below(10)
+                text += to_text(digit)
+                value = value * 10 + digit
+            if digits < 19 and (text.to_int().or_default(-1) != value or ("-" + text).to_int().or_default(1) != -value or (" +" + text + " ").to_int().or_default(-1) != value):
+                wrong += 1
+            at = numbers.below(digits)
+            for letter in "/:\0zé":
+                if (text.slice(0, at) + to_text(letter) + text.slice(at + 1, digits)).to_int() != null:
+                    wrong += 1
+        return wrong
+
 Main:
     init(args=[string]):
         all = [char(0xe9), char(0x20ac), char(0x10ffff), char(256 + 43), char(0x10000 + 48), char(128), char(192)]
@@ -267,6 +332,7 @@ Main:
                 cut.truncate(i)
                 if copy.find("→").or_default(-1) != i or cut != text.slice(0, i) or length(cut) != i:
                     print("wrong", i)
+        print("wrong", Searches.random(), Searches.numbers())
         text = "ababababa"
         text.replace("aba", "é")
         print(text, length(text))
