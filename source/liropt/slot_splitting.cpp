@@ -318,6 +318,12 @@ bool refineFields(SplitCandidate& slot, const std::vector<Field>& others, int64_
   return changed;
 }
 
+/// Separates numbers that are floats outside: small records come back from calls as one number.
+void separateFloats(SplitCandidate& slot) {
+  std::ranges::sort(slot.floats, {}, &Field::offset);
+  refineFields(slot, slot.floats, 0);
+}
+
 /// A side without fields takes over those of the other one, and both the smaller ones.
 bool shareFields(SplitState& state, const SlotCopy& copy, const std::vector<Field>& target,
                  const std::vector<Field>& source) {
@@ -344,6 +350,13 @@ LirValueType onlyType(const SplitCandidate& slot) {
   return LirValueType::Int64;
 }
 
+/// The type of values of 32 bits in the slot, as far as copies tell.
+LirValueType shortType(const SplitCandidate& slot) {
+  constexpr LirTypeSet both = typeBit(LirValueType::Int32) | typeBit(LirValueType::Float32);
+  bool isFloat = (slot.copiedTypes & both) == typeBit(LirValueType::Float32);
+  return isFloat ? LirValueType::Float32 : LirValueType::Int32;
+}
+
 /// Whether the slot goes to callers with values of several sizes, whose places only they can tell
 /// when this function has taken the place of a call.
 bool hasUnknownFields(const SplitCandidate& slot) {
@@ -367,7 +380,7 @@ void coverGap(const SplitCandidate& slot, std::vector<Field>& fields, int64_t of
     auto known = std::ranges::find_if(slot.floats, isHere);
     LirValueType likely = known == slot.floats.end() ? onlyType(slot) : known->type;
     LirValueType type = LirValueType::Int8;
-    for (LirValueType wider : {likely, LirValueType::Int32, LirValueType::Int16}) {
+    for (LirValueType wider : {likely, shortType(slot), LirValueType::Int16}) {
       if (!fits(wider)) continue;
       type = wider;
       break;
@@ -539,6 +552,7 @@ bool promoteStackSlots(LirOptimizer& optimizer) {
   forEachNode(optimizer, [&state](Id<LirNode> node) { noteUse(state, node); });
   for (SplitCandidate& slot : state.slots) findFields(slot);
   findOuterFloats(state);
+  for (SplitCandidate& slot : state.slots) separateFloats(slot);
   settleCopies(state, shareFields);
   for (SplitCandidate& slot : state.slots) completeFields(slot);
   settleCopies(state, keepWhole);
