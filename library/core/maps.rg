@@ -722,10 +722,10 @@ extend Runtime:
         return self.rt_map_entry_at(map, position, self.entry_size(map))
 
     rt_map_entry_used(map=int, position=int, entry_size=int) -> bool:
-        zero = Memory.load_u32(map + MapObject.zero)  # read in any case: loops then do it once
+        zero = Memory.load_u32(map + MapObject.zero) - 1  # in any case: loops then do it once
         if Memory.load_i64(self.rt_map_entry_at(map, position, entry_size)) != 0:
             return true
-        return position + 1 == zero
+        return position == zero
 
     rt_map_entry_at(map=int, position=int, entry_size=int) -> int:
         return Memory.load_i64(map + MapObject.entries) + position * entry_size
