@@ -63,8 +63,8 @@ enum class BuiltinOperation : uint8_t {
   ListLength,    // list -> int
   ListPush,      // list, element*
   ListPop,       // list -> element (owned)
-  ListInsert,    // list, int, element*
-  ListRemoveAt,  // list, int -> element (owned)
+  ListInsert,    // list, int, element*; with `integer` 1 also the index of a gap that it closes
+  ListRemoveAt,  // list, int -> element (owned); leaves a gap for `ListInsert` if `integer` is 1
   ListGet,       // list, int -> null(element) (owned; borrowed when `integer` is 1)
   ListClear,     // list
   ListSort,      // list
