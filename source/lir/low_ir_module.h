@@ -605,6 +605,16 @@ constexpr LirTypeSet readTypes(LirValueType type, LirHome home) {
 }
 /// Of a load: whether it reads a truth value, which is 0 or 1.
 constexpr bool readsFlag(const LirNode& load) { return load.immediate == 1; }
+/// Whether there is something, and nothing but numbers of 32 bits.
+constexpr bool hasShortNumbers(LirTypeSet types) {
+  LirTypeSet others = types;
+  for (LirValueType type : {LirValueType::Int32, LirValueType::Float32}) {
+    for (LirHome home : {LirHome::Unknown, LirHome::Field, LirHome::Element}) {
+      others &= ~typeBit(type, home);
+    }
+  }
+  return types != 0 && others == 0;
+}
 /// What the library writes for itself, such as counts of references: neither marked nor typed loads
 /// read it. At least one type has to be named, so it is one that is shorter.
 constexpr LirTypeSet countTypes = typeBit(LirValueType::Int8);

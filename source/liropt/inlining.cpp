@@ -15,7 +15,9 @@ constexpr int maximumCallsBesideForeign = 36;  // in a loop of a program where t
 constexpr int maximumCallsBesideAppend = 8;
 constexpr int64_t maximumPairCost = 50;
 constexpr int64_t maximumRecordCost = 100;
-constexpr int maximumRecordCalls = 20;  // of which each becomes a copy of that cost
+constexpr int maximumRecordCalls = 20;       // of which each becomes a copy of that cost
+constexpr int64_t maximumGroupedCost = 300;  // the same where several numbers are computed at once
+constexpr int maximumGroupedCalls = 4;
 constexpr int64_t maximumDoomedCost = 2;
 constexpr int64_t maximumRareCost = 8;  // in functions that run once at most
 constexpr int64_t maximumRecursiveCost = 60;
@@ -125,6 +127,14 @@ bool computesRecord(const LirOptimizer& optimizer, Id<LirFunction> callee) {
          function.resultType == LirValueType::Pointer;
 }
 
+/// Whether the function computes such a record with nothing but numbers of 32 bits, as products of
+/// small matrices are. A loop that keeps them in registers can compute four at once.
+bool computesShortNumbers(const LirOptimizer& optimizer, Id<LirFunction> callee) {
+  const MemoryWrites& writes = optimizer.facts[callee].writes;
+  return optimizer.options.groupsValues && !writes.isUnknown && hasShortNumbers(writes.types) &&
+         computesRecord(optimizer, callee);
+}
+
 bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const CallPlace& place) {
   const FunctionFacts& facts = optimizer.facts[callee];
   const InlineThresholds& limits = optimizer.options.thresholds;
@@ -157,6 +167,10 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
   if (facts.isLeaf && facts.cost <= limits.leaf) return true;
   if (facts.cost <= maximumRecordCost && place.calls <= maximumRecordCalls &&
       computesRecord(optimizer, callee)) {
+    return true;
+  }
+  if (place.inLoop && facts.cost <= maximumGroupedCost && place.calls <= maximumGroupedCalls &&
+      computesShortNumbers(optimizer, callee)) {
     return true;
   }
   if (facts.isQuick && facts.cost <= limits.any * 2) return true;

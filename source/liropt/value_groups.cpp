@@ -1,84 +1,13 @@
-#include <algorithm>
-#include <array>
+#include "liropt/value_groups.h"
 
-#include "liropt/passes.h"
-#include "liropt/tracked_slots.h"
+#include "liropt/dominators.h"
 
-// Numbers that go to neighbouring places, and come from the same operations, can be computed at
-// once, each in its part of a register. A tree of such groups hangs at each group of stores. What
-// the sides do not have in common is joined first; what others need is taken out of the groups.
 namespace rung {
 namespace {
 
 constexpr int maximumDepth = 16;
 constexpr size_t maximumGroups = 400;  // in a block
 constexpr int maximumDistance = 400;   // between the sides, in nodes
-
-/// Numbers of one type; a place that the groups of the pass do not have is none.
-using Sides = std::array<Id<LirNode>, 4>;
-
-/// Values of the block that become one.
-struct Group {
-  enum class Form : uint8_t { Join, Load, Operation };
-
-  Sides sides{};
-  Form form = Form::Join;
-  /// Of an operation: sides that no other group computes, each once; the others are none. From here
-  /// the rest of the function takes them.
-  Sides own{};
-  int a = -1;  // of an operation: the groups that it takes
-  int b = -1;
-  Id<LirNode> node{};
-
-  // It comes in front of the node at `place`.
-  bool isPlaced = false;
-  bool isVisited = false;
-  int place = 0;
-  int checkedPlace = -1;  // that suits all who read a side
-};
-
-/// Stores side by side, in the order of their places.
-struct StoreGroup {
-  Sides stores{};
-  bool isRefused = false;  // would save nothing
-  int group = -1;          // that becomes their value; -1: the stores stay
-  size_t firstGroup = 0;   // that no earlier tree has
-};
-
-/// What the pass knows of a value.
-struct GroupedValue {
-  int32_t position = -1;     // in the current block; -1: elsewhere
-  int32_t loops = 0;         // around it
-  int32_t uses = 0;          // in the function
-  int32_t usesInGroups = 0;  // by what becomes a part of groups
-  // The operation that computes it with others, who take it from there; of a store: its tree.
-  int32_t group = -1;
-};
-
-struct GroupState {
-  LirOptimizer& optimizer;
-  const GroupShape& shape;
-  SlotState slots{optimizer};
-  FunctionColumn<GroupedValue> values{optimizer.functionNodes};
-
-  // The current block.
-  std::vector<Id<LirNode>> nodes{};
-  std::vector<Group> groups{};
-  std::vector<int> order{};  // of the groups, those that others take first
-  std::vector<StoreGroup> stores{};
-  int32_t loops = 0;  // around it
-
-  const LirNode& at(Id<LirNode> id) const { return nodeAt(optimizer, id); }
-  std::span<const Id<LirNode>> used(const Sides& sides) const {
-    return std::span(sides).first(size_t(shape.count));
-  }
-  int lastOf(const Sides& sides) const {
-    int last = -1;
-    for (Id<LirNode> side : used(sides)) last = std::max(last, values[side].position);
-    return last;
-  }
-  bool holdsIntegers() const { return shape.item == LirValueType::Int32; }
-};
 
 // --- Memory ---
 
@@ -226,17 +155,16 @@ void leaveSides(GroupState& state, const Group& group) {
   }
 }
 
-bool isOne(const GroupState& state, const Sides& sides) {
-  return std::ranges::all_of(state.used(sides),
-                             [&sides](Id<LirNode> side) { return side == sides[0]; });
-}
-
 /// The most that the values have in common. `waiting` are the stores of the tree.
 Group::Form formOf(GroupState& state, const Sides& sides, const Sides& waiting, int depth) {
   std::span<const Id<LirNode>> used = state.used(sides);
   const LirNode& first = state.at(sides[0]);
   auto isElsewhere = [&](Id<LirNode> side) { return state.values[side].position < 0; };
-  if (isOne(state, sides) || std::ranges::any_of(used, isElsewhere)) return Group::Form::Join;
+  if (isOne(state, sides)) return Group::Form::Join;
+  if (const PhiSide* phi = state.phis.find(sides[0])) {
+    return state.takers[size_t(phi->taker)].nodes == sides ? Group::Form::Phis : Group::Form::Join;
+  }
+  if (std::ranges::any_of(used, isElsewhere)) return Group::Form::Join;
   if (first.kind == LirOpKind::Load) {
     for (size_t i = 0; i < used.size(); i++) {
       if (!isPlainAccess(state, used[i], LirOpKind::Load) ||
@@ -288,16 +216,16 @@ int addGroup(GroupState& state, const Sides& sides, const Sides& waiting, int de
 }
 
 /// Of the last tree.
-void dropTree(GroupState& state, StoreGroup& stores) {
-  for (size_t i = stores.firstGroup; i < state.groups.size(); i++) {
+void dropTree(GroupState& state, Taker& taker) {
+  for (size_t i = taker.firstGroup; i < state.groups.size(); i++) {
     leaveSides(state, state.groups[i]);
   }
-  state.groups.resize(stores.firstGroup);
-  for (Id<LirNode> store : state.used(stores.stores)) {
-    countUses(state, store, -1);
-    state.values[store].group = -1;
+  state.groups.resize(taker.firstGroup);
+  for (Id<LirNode> node : state.used(taker.nodes)) {
+    if (!taker.areValues) countUses(state, node, -1);
+    if (taker.last) state.values[node].group = -1;
   }
-  stores.group = -1;
+  taker.group = -1;
 }
 
 /// Finds a place behind all that the group needs. False when there is none, since it needs itself.
@@ -355,9 +283,10 @@ bool canStand(GroupState& state) {
     if (!isReadLater(state, group)) return false;
     group.checkedPlace = group.place;
   }
-  return std::ranges::all_of(state.stores, [&](const StoreGroup& stores) {
-    return stores.group < 0 ||
-           state.groups[size_t(stores.group)].place <= state.lastOf(stores.stores);
+  return std::ranges::all_of(state.takers, [&](const Taker& taker) {
+    bool isHere = taker.last && taker.block == state.block;
+    int last = isHere ? state.values[taker.last].position : int(state.nodes.size()) - 1;
+    return taker.group < 0 || state.groups[size_t(taker.group)].place <= last;
   });
 }
 
@@ -371,217 +300,195 @@ int costOfJoin(const GroupState& state, const Group& group) {
   bool isSame = isOne(state, group.sides);
   int cost = isSame ? 1 : int(sides.size()) - 1;
   for (Id<LirNode> side : sides.first(isSame ? 1 : sides.size())) {
-    cost += !isSame && state.values[side].group >= 0;
-    cost += state.holdsIntegers() && state.at(side).kind != LirOpKind::Load;
+    bool isInGroup = state.values[side].group >= 0 || state.phis.contains(side);
+    cost += isInGroup ? !isSame : state.holdsIntegers() && state.at(side).kind != LirOpKind::Load;
   }
   return cost;
 }
 
-/// Whether the groups from one to another and their store save instructions.
-bool isWorthwhile(const GroupState& state, size_t begin, size_t end) {
-  auto isNeededAlone = [&](Id<LirNode> value) {
-    return state.values[value].uses > state.values[value].usesInGroups;
+/// Whether the groups from the first one to another and what takes them save instructions.
+bool isWorthwhile(const GroupState& state, const Taker& taker, size_t end) {
+  /// How many it takes to get the side out of its group.
+  auto costOfItem = [&](Id<LirNode> side, bool isFirst) {
+    bool isNeededAlone = state.values[side].uses > state.values[side].usesInGroups;
+    return isNeededAlone ? int(!isFirst) + int(state.holdsIntegers()) : 0;
   };
-  int gain = state.shape.count - 1;
-  for (size_t i = begin; i < end; i++) {
+  int gain = 0;
+  if (taker.latch) {
+    for (Id<LirNode> phi : state.used(taker.nodes)) gain -= costOfItem(phi, phi == taker.nodes[0]);
+  } else if (taker.last && state.values[taker.last].loops >= state.loops) {
+    gain = state.shape.count - 1;
+  }
+  for (size_t i = taker.firstGroup; i < end; i++) {
     const Group& group = state.groups[i];
     std::span<const Id<LirNode>> sides = state.used(group.sides);
     switch (group.form) {
       case Group::Form::Join: gain -= costOfJoin(state, group); break;
-      case Group::Form::Load: gain -= std::ranges::any_of(sides, isNeededAlone); break;
+      case Group::Form::Phis: break;
+      case Group::Form::Load:
+        gain -= std::ranges::any_of(sides,
+                                    [&](Id<LirNode> side) { return costOfItem(side, false) > 0; });
+        break;
       case Group::Form::Operation:
         gain--;
         for (Id<LirNode> side : group.own) {
-          if (!side) continue;
-          gain++;
-          if (isNeededAlone(side)) gain -= int(side != sides[0]) + int(state.holdsIntegers());
+          if (side) gain += 1 - costOfItem(side, side == sides[0]);
         }
         break;
     }
   }
-  return gain > 0;
+  // Other phis may have the same values already.
+  return gain > 0 || (taker.latch && gain == 0 && taker.firstGroup == end);
 }
 
-/// Adds the tree of the stores, if they can become one.
-void addTree(GroupState& state, StoreGroup& stores) {
-  if (!canWait(state, stores.stores)) return;
-  stores.firstGroup = state.groups.size();
+/// Adds the tree of what the nodes take, if it can become one group.
+void addTree(GroupState& state, Taker& taker) {
+  taker.firstGroup = state.groups.size();
   Sides values{};
   for (size_t i = 0; i < size_t(state.shape.count); i++) {
-    countUses(state, stores.stores[i], 1);
-    values[i] = state.at(stores.stores[i]).a;
+    if (!taker.areValues) countUses(state, taker.nodes[i], 1);
+    values[i] = takenValue(state, taker, taker.nodes[i]);
   }
-  stores.group = addGroup(state, values, stores.stores);
-  for (Id<LirNode> store : state.used(stores.stores)) state.values[store].group = stores.group;
-  if (!canStand(state)) dropTree(state, stores);
+  taker.group = addGroup(state, values, taker.last ? taker.nodes : Sides{});
+  if (taker.last) {
+    for (Id<LirNode> store : state.used(taker.nodes)) state.values[store].group = taker.group;
+  }
+  if (!canStand(state)) dropTree(state, taker);
+}
+
+/// Lets groups take the phis of the takers as they are.
+void findPhiSides(GroupState& state) {
+  state.phis.clear();
+  for (size_t i = 0; i < state.takers.size(); i++) {
+    const Taker& taker = state.takers[i];
+    if (!taker.latch || taker.isRefused) continue;
+    for (int32_t j = 0; j < state.shape.count; j++) {
+      state.phis.add(taker.nodes[size_t(j)], {int(i), j});
+    }
+  }
+}
+
+/// Whether all take what the same operation gives, in one block. Mere copies stay as they are:
+/// groups have to wait for memory that was written in single pieces.
+bool takeSameOperation(const GroupState& state, const Taker& taker) {
+  Id<LirNode> first = takenValue(state, taker, taker.nodes[0]);
+  return std::ranges::all_of(state.used(taker.nodes), [&](Id<LirNode> node) {
+    Id<LirNode> value = takenValue(state, taker, node);
+    return areAlike(state, state.at(first), state.at(value)) &&
+           state.values[value].block == state.values[first].block;
+  });
+}
+
+/// Finds values that groups take one by one, each for all sides, and that are computed alike.
+bool findLooseValues(GroupState& state) {
+  if (state.shape.count == 2) return false;
+  std::vector<Id<LirNode>> values;
+  for (const Group& group : state.groups) {
+    const GroupedValue& value = state.values[group.sides[0]];
+    if (group.form == Group::Form::Join && isOne(state, group.sides) && value.group < 0 &&
+        value.position >= 0) {
+      values.push_back(group.sides[0]);
+    }
+  }
+  auto count = size_t(state.shape.count);
+  size_t before = state.takers.size();
+  for (size_t i = 0; i + count <= values.size();) {
+    Taker taker{.areValues = true, .block = state.block};
+    std::copy_n(values.begin() + ptrdiff_t(i), count, taker.nodes.begin());
+    bool isKnown =
+        std::ranges::find(state.takers, taker.nodes, &Taker::nodes) != state.takers.end();
+    bool isFound = !isKnown && takeSameOperation(state, taker);
+    if (isFound) state.takers.push_back(taker);
+    i += isFound ? count : 1;
+  }
+  return state.takers.size() > before;
+}
+
+void addTrees(GroupState& state) {
+  findPhiSides(state);
+  Set<Id<LirNode>> taken;
+  size_t next = 0;
+  do {
+    for (; next < state.takers.size(); next++) {
+      Taker& taker = state.takers[next];
+      if (state.groups.size() >= maximumGroups) return;
+      if (taker.isRefused || taken.contains(taker.nodes[0])) continue;
+      addTree(state, taker);
+      if (taker.group < 0) continue;
+      for (Id<LirNode> node : state.used(taker.nodes)) taken.add(node);
+    }
+  } while (findLooseValues(state));
+}
+
+/// Refuses trees that save nothing, and phis that have none: others may rely on them. False when
+/// there are such ones.
+bool judgeTrees(GroupState& state) {
+  bool isSettled = true;
+  size_t end = state.groups.size();
+  for (size_t i = state.takers.size(); i-- > 0;) {
+    Taker& taker = state.takers[i];
+    if (taker.isRefused || (taker.group < 0 && !taker.latch)) continue;
+    taker.isRefused = taker.group < 0 || !isWorthwhile(state, taker, end);
+    isSettled &= !taker.isRefused;
+    if (taker.group >= 0) end = taker.firstGroup;
+  }
+  return isSettled;
 }
 
 /// Finds the trees that save something. What one of them needs may come for nothing when another
 /// one has it, so that all are looked at together.
 bool chooseTrees(GroupState& state) {
-  for (bool isSettled = false; !isSettled;) {
-    Set<Id<LirNode>> taken;
-    for (StoreGroup& stores : state.stores) {
-      if (state.groups.size() >= maximumGroups) break;
-      if (stores.isRefused || taken.contains(stores.stores[0])) continue;
-      addTree(state, stores);
-      if (stores.group < 0) continue;
-      for (Id<LirNode> store : state.used(stores.stores)) taken.add(store);
-    }
-    isSettled = true;
-    size_t end = state.groups.size();
-    for (size_t i = state.stores.size(); i-- > 0;) {
-      StoreGroup& stores = state.stores[i];
-      if (stores.group < 0) continue;
-      stores.isRefused = !isWorthwhile(state, stores.firstGroup, end);
-      isSettled &= !stores.isRefused;
-      end = stores.firstGroup;
-    }
-    for (size_t i = state.stores.size(); !isSettled && i-- > 0;) {
-      if (state.stores[i].group >= 0) dropTree(state, state.stores[i]);
+  for (addTrees(state); !judgeTrees(state); addTrees(state)) {
+    for (size_t i = state.takers.size(); i-- > 0;) {
+      if (state.takers[i].group >= 0) dropTree(state, state.takers[i]);
     }
   }
   return !state.groups.empty() && canStand(state);
 }
 
-// --- Writing ---
-
-/// Where the nodes of a group go.
-struct GroupWriter {
-  GroupState& state;
-  std::vector<Id<LirNode>>& place;
-
-  Id<LirNode> add(LirOpKind kind, LirValueType type, Id<LirNode> a, Id<LirNode> b = {},
-                  int32_t code = 0) {
-    Id<LirNode> id = lirAppendNode(state.optimizer.module, kind, type, a, b);
-    nodeAt(state.optimizer, id).code = code;
-    growNodeTables(state.optimizer);
-    place.push_back(id);
-    return id;
-  }
-};
-
-/// The value as it goes into a group: integers travel as floats with the same bits.
-Id<LirNode> writeSide(GroupWriter& writer, Id<LirNode> value) {
-  GroupState& state = writer.state;
-  if (int source = state.values[value].group; source >= 0) {
-    // Its replacement stands there already; for integers that is a copy of the bits.
-    Id<LirNode> taken = state.optimizer.replacement[value];
-    return state.holdsIntegers() ? state.at(taken).a : taken;
-  }
-  if (!state.holdsIntegers()) return value;
-  return writer.add(LirOpKind::BitCast, LirValueType::Float32, value);
+void addTaker(GroupState& state, const Taker& taker) {
+  Id<LirNode> value = takenValue(state, taker, taker.nodes[0]);
+  state.found[state.values[value].block].push_back(taker);
 }
 
-Id<LirNode> writeJoin(GroupWriter& writer, const Sides& sides) {
-  const GroupShape& shape = writer.state.shape;
-  bool isSame = isOne(writer.state, sides);
-  if (int source = writer.state.values[sides[0]].group;
-      isSame && source >= 0 && shape.item != LirValueType::Float64) {
-    const Group& group = writer.state.groups[size_t(source)];
-    auto number = std::ranges::find(group.own, sides[0]) - group.own.begin();
-    return writer.add(LirOpKind::GroupItem, shape.group, group.node, {}, int32_t(number));
+/// Finds neighbouring phis of a loop.
+void findPhis(GroupState& state, const NaturalLoop& loop) {
+  std::optional<LoopWays> ways = findLoopWays(state.optimizer, loop);
+  if (!ways) return;
+  const std::vector<Id<LirBlock>>& blocks = state.optimizer.graph.blocks;
+  std::vector<Id<LirNode>> phis;
+  for (Id<LirNode> phi : lirBlockPhis(state.optimizer.module, blocks[size_t(loop.header)])) {
+    if (state.at(phi).type == state.shape.item) phis.push_back(phi);
   }
-  Sides items{};
-  for (size_t i = 0; i < size_t(shape.count); i++) {
-    const Id<LirNode>* same = std::find(sides.begin(), sides.begin() + ptrdiff_t(i), sides[i]);
-    bool isNew = same == sides.begin() + ptrdiff_t(i);
-    items[i] = isNew ? writeSide(writer, sides[i]) : items[size_t(same - sides.begin())];
-  }
-  auto join = [&](LirValueType type, Id<LirNode> a, Id<LirNode> b) {
-    return writer.add(LirOpKind::JoinFloats, type, a, b);
-  };
-  if (shape.count == 2) return join(shape.group, items[0], items[1]);
-  if (isSame) return join(shape.group, items[0], items[0]);
-  Id<LirNode> lower = join(LirValueType::ShortPair, items[0], items[1]);
-  return join(shape.group, lower, join(LirValueType::ShortPair, items[2], items[3]));
-}
-
-Id<LirNode> writeOperation(GroupWriter& writer, const Group& group) {
-  GroupState& state = writer.state;
-  const LirNode& side = state.at(group.sides[0]);
-  Id<LirNode> a = state.groups[size_t(group.a)].node;
-  Id<LirNode> b = group.b >= 0 ? state.groups[size_t(group.b)].node : Id<LirNode>{};
-  if (!state.holdsIntegers()) return writer.add(side.kind, state.shape.group, a, b);
-  int64_t shift = b ? 0 : state.at(side.b).immediate;
-  Id<LirNode> id = writer.add(LirOpKind::EachInteger, state.shape.group, a, b, int32_t(side.kind));
-  nodeAt(state.optimizer, id).immediate = shift;
-  return id;
-}
-
-/// Takes the sides out of an operation, for others who need them.
-void writeItems(GroupWriter& writer, const Group& group) {
-  GroupState& state = writer.state;
-  for (int32_t i = 0; i < state.shape.count; i++) {
-    if (!group.own[size_t(i)]) continue;
-    Id<LirNode> taken =
-        writer.add(LirOpKind::GroupItem, itemType(state.shape.group), group.node, {}, i);
-    if (state.holdsIntegers()) taken = writer.add(LirOpKind::BitCast, state.shape.item, taken);
-    state.optimizer.replacement[group.own[size_t(i)]] = taken;
+  auto count = size_t(state.shape.count);
+  for (size_t i = 0; i + count <= phis.size();) {
+    Taker taker{.block = blocks[size_t(loop.header)], .latch = blocks[size_t(ways->latch)]};
+    std::copy_n(phis.begin() + ptrdiff_t(i), count, taker.nodes.begin());
+    bool isFound = takeSameOperation(state, taker);
+    if (isFound) addTaker(state, taker);
+    i += isFound ? count : 1;
   }
 }
 
-/// Makes the nodes that stand for the groups. `added` has what comes in front of each node.
-void writeGroups(GroupState& state, std::vector<std::vector<Id<LirNode>>>& added, size_t start) {
-  for (int number : state.order) {
-    Group& group = state.groups[size_t(number)];
-    GroupWriter writer{state, added[std::max(start, size_t(group.place))]};
-    switch (group.form) {
-      case Group::Form::Join: group.node = writeJoin(writer, group.sides); break;
-      case Group::Form::Load:
-        group.node = writer.add(LirOpKind::Load, state.shape.group, Id(state.at(group.sides[0]).a));
-        break;
-      case Group::Form::Operation:
-        group.node = writeOperation(writer, group);
-        writeItems(writer, group);
-        break;
-    }
-  }
-}
-
-void writeBlock(GroupState& state, Id<LirBlock> block) {
-  LirOptimizer& optimizer = state.optimizer;
-  auto isFirstNode = [&](Id<LirNode> id) {
-    return state.at(id).kind == LirOpKind::Phi || !hasPlaceInBlock(state.at(id).kind);
-  };
-  auto start = size_t(std::find_if_not(state.nodes.begin(), state.nodes.end(), isFirstNode) -
-                      state.nodes.begin());
-  std::vector<std::vector<Id<LirNode>>> added(state.nodes.size() + 1);  // by the node behind them
-  writeGroups(state, added, start);
-  Set<Id<LirNode>> removed;
-  for (const StoreGroup& stores : state.stores) {
-    if (stores.group < 0) continue;
-    Id<LirNode> address = state.at(stores.stores[0]).b;
-    Id<LirNode> last = state.nodes[size_t(state.lastOf(stores.stores))];
-    for (Id<LirNode> store : state.used(stores.stores)) {
-      if (store != last) removed.add(store);
-    }
-    LirNode& store = nodeAt(optimizer, last);
-    store.b = address;
-    store.a = state.groups[size_t(stores.group)].node;
-    store.type = state.shape.group;
-    store.code = 0;
-  }
-  std::vector<Id<LirNode>> result;
+/// Makes a block the current one.
+void enterBlock(GroupState& state, Id<LirBlock> block) {
+  state.block = block;
+  state.nodes = nodesOf(state.optimizer, block);
   for (size_t i = 0; i < state.nodes.size(); i++) {
-    result.insert(result.end(), added[i].begin(), added[i].end());
-    if (!removed.contains(state.nodes[i])) result.push_back(state.nodes[i]);
+    state.values[state.nodes[i]].position = int32_t(i);
   }
-  nodesOf(optimizer, block) = std::move(result);
+  state.loops = state.values[state.nodes.back()].loops;
 }
 
-/// Whether all store what the same operation gives. Mere copies stay as they are: groups have to
-/// wait for memory that was written in single pieces.
-bool storeSameOperation(const GroupState& state, const Sides& stores) {
-  const LirNode& first = state.at(state.at(stores[0]).a);
-  return std::ranges::all_of(state.used(stores), [&](Id<LirNode> store) {
-    return areAlike(state, first, state.at(state.at(store).a));
-  });
+void leaveBlock(GroupState& state) {
+  for (Id<LirNode> node : state.nodes) {
+    state.values[node].position = -1;
+    state.values[node].group = -1;
+  }
 }
 
-/// Finds stores to neighbouring places.
+/// Finds stores to neighbouring places that can become one.
 void findStores(GroupState& state) {
-  state.stores.clear();
   std::vector<Id<LirNode>> stores;
   std::ranges::copy_if(state.nodes, std::back_inserter(stores),
                        [&](Id<LirNode> id) { return isPlainAccess(state, id, LirOpKind::Store); });
@@ -592,39 +499,57 @@ void findStores(GroupState& state) {
     return std::tuple(address.base, address.offset, state.values[id].position);
   });
   for (size_t i = 0; i + count <= stores.size(); i++) {
-    StoreGroup group;
-    std::copy_n(stores.begin() + ptrdiff_t(i), count, group.stores.begin());
+    Taker taker{.block = state.block};
+    std::copy_n(stores.begin() + ptrdiff_t(i), count, taker.nodes.begin());
     bool areSuccessive = true;
     for (size_t j = 1; j < count; j++) {
       areSuccessive &= areNeighbours(state, stores[i + j - 1], stores[i + j]);
     }
-    if (areSuccessive && storeSameOperation(state, group.stores)) state.stores.push_back(group);
+    if (!areSuccessive || !takeSameOperation(state, taker) || !canWait(state, taker.nodes))
+      continue;
+    taker.last = state.nodes[size_t(state.lastOf(taker.nodes))];
+    addTaker(state, taker);
   }
 }
 
 bool groupBlock(GroupState& state, Id<LirBlock> block) {
-  state.nodes = nodesOf(state.optimizer, block);
+  std::vector<Taker>* found = state.found.find(block);
+  if (found == nullptr) return false;
+  enterBlock(state, block);
   state.groups.clear();
-  for (size_t i = 0; i < state.nodes.size(); i++) {
-    state.values[state.nodes[i]].position = int32_t(i);
-  }
-  state.loops = state.values[state.nodes.back()].loops;
-  findStores(state);
+  state.takers = std::move(*found);
   bool changed = chooseTrees(state);
-  if (changed) writeBlock(state, block);
-  for (Id<LirNode> node : state.nodes) {
-    state.values[node].position = -1;
-    state.values[node].group = -1;
-  }
+  if (changed) writeGroupBlock(state);
+  leaveBlock(state);
   return changed;
 }
 
-/// Whether a block has enough stores for a group.
-bool storesGroups(const LirOptimizer& optimizer, const GroupShape& shape) {
+/// Counts what needs each value while its loop runs.
+void countAllUses(GroupState& state) {
+  LowIrModule& module = state.optimizer.module;
+  auto count = [&](Id<LirNode> value, Id<LirBlock> user) {
+    state.values[value].uses += state.loopsAround[user] >= state.values[value].loops;
+  };
+  for (Id<LirBlock> block : currentBlocks(state.optimizer)) {
+    for (Id<LirNode> id : nodesOf(state.optimizer, block)) {
+      const LirNode& node = state.at(id);
+      if (node.kind != LirOpKind::Phi) {
+        for (Id<LirNode> value : lirUsedValues(module, node)) count(value, block);
+        continue;
+      }
+      for (int64_t i = 0; i < node.blocks.count; i++) {
+        count(lirOperand(module, node, i), lirBlocks(module, node)[size_t(i)]);
+      }
+    }
+  }
+}
+
+/// Whether a block has enough stores or phis for a group.
+bool mayHaveGroups(const LirOptimizer& optimizer, const GroupShape& shape, LirOpKind kind) {
   return std::ranges::any_of(currentBlocks(optimizer), [&](Id<LirBlock> block) {
     return std::ranges::count_if(optimizer.module.blocks[block].nodes, [&](Id<LirNode> id) {
              const LirNode& node = nodeAt(optimizer, id);
-             return node.kind == LirOpKind::Store && node.type == shape.item;
+             return node.kind == kind && node.type == shape.item;
            }) >= shape.count;
   });
 }
@@ -632,25 +557,41 @@ bool storesGroups(const LirOptimizer& optimizer, const GroupShape& shape) {
 }  // namespace
 
 bool groupValues(LirOptimizer& optimizer, const GroupShape& shape) {
-  if (!storesGroups(optimizer, shape)) return false;
+  // Pairs save too little to let a loop wait for their parts.
+  bool hasPhis = shape.count > 2 && mayHaveGroups(optimizer, shape, LirOpKind::Phi);
+  if (!hasPhis && !mayHaveGroups(optimizer, shape, LirOpKind::Store)) return false;
+  if (hasPhis) splitEdgesIntoPhiBlocks(optimizer);  // what only others need leaves the loop there
   GroupState state{optimizer, shape};
   optimizer.functionNodes.moveTo(optimizer.module, optimizer.function);
   state.values.restart({});
   buildBlockGraph(optimizer);
-  forEachUse(optimizer, [&](Id<LirNode> value, Id<LirNode>) { state.values[value].uses++; });
-  for (const NaturalLoop& loop : findLoops(optimizer, computeDominators(optimizer))) {
-    for (int block : loop.blocks) {
-      for (Id<LirNode> node : nodesAt(optimizer, block)) {
-        state.values[node].loops++;
-      }
+  std::vector<NaturalLoop> loops = findLoops(optimizer, computeDominators(optimizer));
+  for (Id<LirBlock> block : currentBlocks(optimizer)) state.loopsAround.add(block, 0);
+  for (const NaturalLoop& loop : loops) {
+    for (int block : loop.blocks) state.loopsAround[optimizer.graph.blocks[size_t(block)]]++;
+  }
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    for (Id<LirNode> node : nodesOf(optimizer, block)) {
+      state.values[node].block = block;
+      state.values[node].loops = state.loopsAround[block];
     }
   }
+  countAllUses(state);
   findSlots(state.slots);
   findEscapes(state.slots);
+  if (hasPhis) {
+    for (const NaturalLoop& loop : loops) findPhis(state, loop);
+  }
+  for (Id<LirBlock> block : currentBlocks(optimizer)) {
+    enterBlock(state, block);
+    findStores(state);
+    leaveBlock(state);
+  }
   bool changed = false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) changed |= groupBlock(state, block);
   forgetSlots(state.slots);
-  return changed;
+  if (changed) finishGroups(state);
+  return changed || hasPhis;
 }
 
 }  // namespace rung

@@ -16,18 +16,6 @@ X86Packed packedOperation(LirOpKind kind) {
   }
 }
 
-/// Whether there are only numbers of 32 bits to copy. They are mostly written one by one, or four
-/// at once. Larger ones could be read faster one by one when they have just been written.
-bool hasShortNumbers(const LirNode& copy) {
-  LirTypeSet others = LirTypeSet(copy.code);
-  for (LirValueType type : {LirValueType::Int32, LirValueType::Float32}) {
-    for (LirHome home : {LirHome::Unknown, LirHome::Field, LirHome::Element}) {
-      others &= ~typeBit(type, home);
-    }
-  }
-  return copy.code != 0 && others == 0;
-}
-
 /// Where to compute "a OP b".
 int placeForSum(const X64Generator& generator, Id<LirNode> id, Id<LirNode>& a, Id<LirNode>& b,
                 OperandScratch& scratch) {
@@ -685,7 +673,10 @@ void selectCopy(X64Generator& generator, const LirNode& node) {
   OperandScratch scratch{.taken = 1};  // rax moves the data
   X86Memory to = memoryOperand(generator, node.a, scratch);
   X86Memory from = memoryOperand(generator, node.b, scratch);
-  forEachPiece(node.immediate, hasShortNumbers(node) ? 16 : 8, [&](int32_t offset, int size) {
+  // Numbers of 32 bits are mostly written one by one, or four at once. Larger ones could be read
+  // faster one by one when they have just been written.
+  int largest = hasShortNumbers(LirTypeSet(node.code)) ? 16 : 8;
+  forEachPiece(node.immediate, largest, [&](int32_t offset, int size) {
     if (size == 16) {
       emitMovupsLoad(emitter, 0, withOffset(from, offset));
       return emitMovupsStore(emitter, 0, withOffset(to, offset));

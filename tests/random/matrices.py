@@ -153,7 +153,40 @@ class MatrixWriter(Writer):
         del self.values[known:]
         self.counters.pop()
 
+    def sums(self, depth):
+        """Numbers that a loop changes in each round, all alike and perhaps by each other."""
+        names, counter = [self.fresh("s") for _ in range(4)], self.fresh("r")
+        for name in names:
+            self.line(depth, f"{name} = {self.pick(self.place(), f'{self.type}(0)', 'k')}")
+        self.line(depth, f"for {counter} in range({self.pick('5', '9', 'n + 6', 'n * 7')}):")
+        self.counters.append(counter)
+        known, self.values = self.values, self.values + names
+        tree, factors = self.tree(2), self.random.sample(names, 4)
+        self.line(depth + 1, f"n ^= {counter} & 1")
+        if self.chance(0.3):
+            self.line(depth + 1, f"if {counter} == {self.random.randrange(8)}:")
+            self.line(depth + 2, self.pick("break", f"{names[1]} = {names[2]}"))
+        olds = [self.fresh("v") for _ in names] if self.chance(0.3) else names
+        for old, name in zip(olds, names):
+            if old != name:
+                self.line(depth + 1, f"{old} = {name}")
+        if olds != names:
+            self.line(depth + 1, f"k = {' + '.join(olds)}")
+        forms = [lambda lane: f"{olds[lane]} + {tree(lane)}", lambda lane: f"{olds[0]} * {tree(lane)} + {factors[lane]}",
+                 lambda lane: f"{olds[lane]} * {olds[3]} - {olds[1]} * {tree(lane)}"]
+        form = self.pick(*forms)
+        for lane, name in enumerate(names):
+            self.line(depth + 1, f"{name} = {(self.pick(*forms) if self.chance(0.05) else form)(lane)}")
+        if self.chance(0.2):
+            self.line(depth + 1, f"{self.place()} = {self.pick(*names)}")
+        self.values = known
+        self.counters.pop()
+        for lane, name in enumerate(names):
+            self.line(depth, f"result.{FIELDS[lane]} = {name}")
+
     def statement(self, depth, level):
+        if level > 1 and self.chance(0.2):
+            return self.sums(depth)
         form = self.random.randrange(10)
         if form < 3:
             self.neighbours(depth)
