@@ -89,24 +89,15 @@ Spot:
     to_text() -> string:
         return f"{self.x.bits()} {self.y.bits()} {self.z.bits()}"
 
-Four:
-    public x = f32(1.0)
-    public y = f32(2.0)
-    public z = f32(3.0)
-    public w = f32(4.0)
-
-    to_text() -> string:
-        return f"{self.x} {self.y} {self.z} {self.w}"
-
 Main:
     # One number goes to all places first, and is then needed as often again.
-    fill(first=&Four, second=&Four, number=f32):
-        sum = number + 1.0
-        first.x, first.y, first.z, first.w = sum, sum, sum, sum
-        second.x *= sum
-        second.y *= sum
-        second.z *= sum
-        second.w *= sum
+    fill(first=&Mix, second=&Mix, number=u32):
+        sum = number + 1
+        first.a, first.b, first.c, first.d = sum, sum, sum, sum
+        second.a += sum
+        second.b += sum
+        second.c += sum
+        second.d += sum
 
     init(args=[string]):
         matrix = Matrix(0.5)
@@ -141,8 +132,8 @@ Main:
         print(Spot(1.0, -1.0, 3.0).over(spot))
         print(Spot(1e-38, 3e38, 0.1).scaled(0.01).scaled(1000.0))
 
-        first = &Four()
-        second = &Four()
+        first = &Mix(0, 0, 0, 0)
+        second = &Mix(1, 2, 3, 4)
         for i in range(3):
-            self.fill(first, second, f32(i + length(args)))
+            self.fill(first, second, u32(i + length(args)))
             print(first.to_text(), "|", second.to_text())
