@@ -9,29 +9,46 @@ namespace {
 
 using enum LirValueType;
 
+/// Which letters of a text a call compares.
+enum class ComparedPart : uint8_t { All, Start, End };
+
 /// A call that compares a text with one that the program knows.
 struct TextCompare {
+  ComparedPart part = ComparedPart::All;
   Id<LirBlock> block{};
   Id<LirNode> call{};
   Id<LirNode> text{};
   std::string_view known{};
 };
 
+void addTextCompare(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
+                    std::vector<TextCompare>& compares) {
+  constexpr size_t maximumPart = 16;
+  const KnownFunctions& known = optimizer.known;
+  Id<LirFunction> callee = calleeFunction(optimizer, call);
+  if (!callee) return;
+  ComparedPart part = callee == known.stringStartsWith ? ComparedPart::Start
+                      : callee == known.stringEndsWith ? ComparedPart::End
+                                                       : ComparedPart::All;
+  if (part == ComparedPart::All && callee != known.stringEquals) return;
+  std::array<Id<LirNode>, 2> texts{lirOperand(optimizer.module, nodeAt(optimizer, call), 0),
+                                   lirOperand(optimizer.module, nodeAt(optimizer, call), 1)};
+  if (part != ComparedPart::All) {
+    const Text* text = findKnownText(optimizer, texts[1]);
+    if (text != nullptr && text->view().size() <= maximumPart)
+      compares.push_back({part, block, call, texts[0], text->view()});
+    return;
+  }
+  if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
+  if (const Text* text = findShortText(optimizer, texts[1]))
+    compares.push_back({part, block, call, texts[0], text->view()});
+}
+
 std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
   std::vector<TextCompare> found;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
-      if (!optimizer.known.stringEquals ||
-          calleeFunction(optimizer, id) != optimizer.known.stringEquals) {
-        continue;
-      }
-      std::array<Id<LirNode>, 2> texts{lirOperand(optimizer.module, nodeAt(optimizer, id), 0),
-                                       lirOperand(optimizer.module, nodeAt(optimizer, id), 1)};
-      if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
-      if (const Text* known = findShortText(optimizer, texts[1])) {
-        found.push_back({block, id, texts[0], known->view()});
-      }
-    }
+    for (Id<LirNode> id : optimizer.module.blocks[block].nodes)
+      addTextCompare(optimizer, block, id, found);
   }
   return found;
 }
@@ -68,8 +85,11 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
   module.currentBlock = compare.block;
   Id<LirNode> size =
       lirRawLoad(module, Int64, lirAddOffset(module, compare.text, TextObject::size));
-  Id<LirNode> hasSize = lirIntCompare(module, LirCompareCode::Equal, size,
-                                      lirIntConst(module, Int64, int64_t(compare.known.size())));
+  Id<LirNode> knownSize = lirIntConst(module, Int64, int64_t(compare.known.size()));
+  bool isWhole = compare.part == ComparedPart::All;
+  Id<LirNode> hasSize = lirIntCompare(
+      module, isWhole ? LirCompareCode::Equal : LirCompareCode::SignedGreaterOrEqual, size,
+      knownSize);
   if (compare.known.empty()) {
     lirBranch(module, rest);
     optimizer.replacement[compare.call] = hasSize;
@@ -81,6 +101,10 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
   module.currentBlock = bytes;
   Id<LirNode> data =
       lirRawLoad(module, Pointer, lirAddOffset(module, compare.text, TextObject::data));
+  if (compare.part == ComparedPart::End) {
+    Id<LirNode> start = lirNewNode(module, LirOpKind::Subtract, Int64, size, knownSize);
+    data = lirNewNode(module, LirOpKind::Offset, Pointer, data, start);
+  }
   Id<LirNode> isSame = compareBytes(module, data, compare.known);
   lirBranch(module, rest);
   Id<LirNode> phi = lirAppendPhi(module, Int8, {compare.block, bytes}, {differs, isSame});
