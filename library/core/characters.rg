@@ -130,6 +130,10 @@ extend Runtime:
             self.fail_index(index, Memory.load_i64(text + TextObject.count), location)
         return i32(self.character_at(Memory.load_i64(text + TextObject.data) + self.find_offset(text, index)))
 
+    # For what begins behind the start of a text.
+    rt_string_fail_index(index=int, count=int, location=int):
+        self.fail_index(index, count, location)
+
     # The size in bytes and the character, in the upper and the lower half.
     rt_string_decode(text=string, offset=int) -> int:
         at = self.rt_string_data(text) + offset

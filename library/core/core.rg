@@ -132,7 +132,8 @@ MapObject:
     numbers = 88
     key_offset = 96     # these, too
     zero = 100
-    capacity = 104
+    capacity = 104      # and these
+    walked = 108        # 1 when a loop has gone through the map since there was room
     size = 112
 
 ChannelObject:

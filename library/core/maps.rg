@@ -304,11 +304,14 @@ extend Runtime:
 
     # Closes the gaps of removed entries. The buffer grows unless half of it is free then, or two thirds
     # of a small one: fewer places would soon be used up where new entries take the place of old ones.
+    # But loops go through the gaps, too.
     make_room(map=int):
         count = Memory.load_i64(map + MapObject.count)
         bound = Memory.load_i64(map + MapObject.bound)
         capacity = Memory.load_u32(map + MapObject.capacity)
-        if count * (2 if capacity > 0x1000 else 3) >= capacity:
+        is_walked = Memory.load_u32(map + MapObject.walked) != 0
+        Memory.store_32(map + MapObject.walked, 0)
+        if count * (2 if is_walked or capacity > 0x1000 else 3) >= capacity:
             capacity = max(capacity * 2, 8)
             size = self.entry_size(map)
             if capacity > 0x40000000 or capacity * size > 0x3000000000:
@@ -703,9 +706,10 @@ extend Runtime:
         return self.rt_map_entry_at(map, position, self.entry_size(map))
 
     rt_map_entry_used(map=int, position=int, entry_size=int) -> bool:
+        zero = Memory.load_u32(map + MapObject.zero)  # read in any case: loops then do it once
         if Memory.load_i64(self.rt_map_entry_at(map, position, entry_size)) != 0:
             return true
-        return position + 1 == Memory.load_u32(map + MapObject.zero)
+        return position + 1 == zero
 
     rt_map_entry_at(map=int, position=int, entry_size=int) -> int:
         return Memory.load_i64(map + MapObject.entries) + position * entry_size
@@ -715,6 +719,31 @@ extend Runtime:
 
     entry_value(map=int, position=int) -> int:
         return self.entry_at(map, position) + self.value_offset(map)
+
+    # The position of the first entry, for a loop during which no entry moves. Several threads may read a
+    # map: it is written only when need be.
+    rt_map_first(map=int) -> int:
+        if Memory.load_u32(map + MapObject.walked) == 0:
+            Memory.store_32(map + MapObject.walked, 1)
+        return Memory.load_u32(map + MapObject.first)
+
+    # The position of the entry that has this place in the order.
+    rt_map_position(map=int, index=int, location=int) -> int:
+        count = Memory.load_i64(map + MapObject.count)
+        if index < 0 or index >= count:
+            self.fail_index(index, count, location)
+        first = Memory.load_u32(map + MapObject.first)
+        if index == 0 or Memory.load_i64(map + MapObject.bound) - first == count:
+            return first + index
+        return self.position_behind(map, first, index)
+
+    # That of the entry so many behind the one at `position`.
+    position_behind(map=int, position=int, distance=int) -> int:
+        while distance > 0:
+            position += 1
+            if self.entry_used(map, position):
+                distance -= 1
+        return position
 
     # The number of the first entry.
     rt_map_start(map=int) -> int:

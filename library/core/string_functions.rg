@@ -309,6 +309,18 @@ extend Runtime:
         Memory.store_64(result, offset)
         return true
 
+    # The same in what begins at the character `start`, which is not behind the end.
+    rt_string_find_behind(text=string, part=string, start=int, result=int) -> bool:
+        first = self.byte_offset(Machine.text_address(text), start)
+        offset = self.find_bytes(text, part, first)
+        if offset < 0:
+            return false
+        count = offset - first
+        if self.rt_string_byte_length(text) != length(text):
+            count = self.count_characters(self.rt_string_data(text) + first, count)
+        Memory.store_64(result, count)
+        return true
+
     rt_string_slice(text=string, start=int, end=int) -> string:
         object = Machine.text_address(text)
         count = Memory.load_i64(object + TextObject.count)
@@ -539,6 +551,8 @@ extend Runtime:
         count = Memory.load_i64(text + TextObject.count)
         first = clamp(start, 0, count)
         last = clamp(end, first, count)
+        if last - first == count:
+            return
         if size == count and size <= 128 and Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0:
             self.keep_letters(text, first, last - first)
         else:
@@ -627,6 +641,18 @@ extend Runtime:
             difference = Memory.load_i64(self.rt_string_data(text)) ^ Memory.load_i64(self.rt_string_data(part))
             return difference & ~(-1 << size * 8) == 0
         return self.same_bytes(self.rt_string_data(text), self.rt_string_data(part), size)
+
+    # The same for what begins at the character `start`, which is not behind the end.
+    rt_string_rest_starts_with(text=string, start=int, part=string) -> bool:
+        object = Machine.text_address(text)
+        size = self.rt_string_byte_length(part)
+        first = self.byte_offset(object, start)
+        if size > self.rt_string_byte_length(text) - first:
+            return false
+        if size < 8:
+            # Texts begin at whole words, which can always be read.
+            return self.short_word(object, first, size) == Memory.load_i64(self.rt_string_data(part)) & ~(-1 << size * 8)
+        return self.same_bytes(self.rt_string_data(text) + first, self.rt_string_data(part), size)
 
     rt_string_ends_with(text=string, part=string) -> bool:
         size = self.rt_string_byte_length(part)

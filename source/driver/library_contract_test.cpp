@@ -171,6 +171,8 @@ constexpr SharedConstant sharedConstants[] = {
     {"MapObject", "key", MapObject::key},
     {"MapObject", "value", MapObject::value},
     {"MapObject", "count", MapObject::count},
+    {"MapObject", "bound", MapObject::bound},
+    {"MapObject", "first", MapObject::first},
     {"MapObject", "shift", MapObject::shift},
     {"MapObject", "size", MapObject::size},
     {"ChannelObject", "element", ChannelObject::element},

@@ -194,6 +194,13 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_blurred", "icmp slt", 4, 1},
            {"Main_around", "rt_constants_", 0, 0},
        }},
+      {"text_rests",
+       {
+           // What only loses letters in front stays whole, also where it is handed on.
+           {"Main_numbers", "rt_string_keep_part", 0, 0},
+           {"Main_matches_Rest", "rt_string_slice", 0, 0},
+           {"Main_after", "rt_string_keep_part", 1, 1},
+       }},
   };
   for (const auto& [program, cases] : programs) {
     LowIrModule module;

@@ -24,7 +24,7 @@ constexpr AbstractLocation shapeLocation(Id<Type> type) {
   return -int64_t(0x8000'0001) - int64_t(type.index);
 }
 
-/// Which keys have come into a map of the type.
+/// Which keys have come into a map of the type, and where its entries stand.
 constexpr AbstractLocation growthLocation(Id<Type> type) {
   return -int64_t(0x1'8000'0001) - int64_t(type.index);
 }

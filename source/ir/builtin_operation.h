@@ -35,7 +35,7 @@ enum class BuiltinOperation : uint8_t {
                        // stands; the optimiser makes it
   StringSize,          // string -> int: how many bytes it has
   StringByte,          // string, int -> u8. The index is tested unless `integer` is 1.
-  StringFind,          // string, string -> null(int)
+  StringFind,          // string, string -> null(int). With an int: in what begins there
   StringSlice,         // string, int, int -> string (owned)
   StringPartEquals,    // string, int, int, string -> bool
   StringTrim,          // string -> string (owned)
@@ -86,7 +86,7 @@ enum class BuiltinOperation : uint8_t {
   MapKeys,        // map -> [key] (owned)
   MapValues,      // map -> [value] (owned)
   MapClear,       // map
-  MapShift,       // map -> int: see `lowerMapLoop`
+  MapShift,       // map -> int: see `lowerMapLoop`; 0 when `integer` is 1
   MapEntryUsed,   // map, position -> bool
   MapEntryKey,    // map, position -> key (owned; borrowed when `integer` is 1)
   MapEntryValue,  // map, position -> value (owned; borrowed when `integer` is 1)
@@ -112,6 +112,11 @@ enum class BuiltinOperation : uint8_t {
   StringAppendInt,   // &string, integer or character
   StringAppendPart,  // &string, string, int, int: what `StringSlice` would give, which is one
                      // character or nothing when `integer` is 1; the optimiser makes it
+  StringRestAt,      // string, int start, int -> char: of what begins there. `integer` 1: the index is
+                     // not negative
+  // string, int start -> bool: whether some ASCII letters, `string`, stand there, and nothing behind
+  // them when `integer` is 1. With another string: whether that stands there
+  StringRestStartsWith,
   ListCopy,          // list -> list (owned)
   MapCopy,           // map -> map (owned)
   // Channels and tasks.
@@ -149,10 +154,12 @@ enum class BuiltinOperation : uint8_t {
   TaskPoll,        // lets other tasks run when this one has used up its share
   CopyValue,       // value -> independent copy (owned); takes the value over when `integer` is 1
   // Loops over maps.
-  MapStart,        // map -> int: the number of the first entry
-  MapEnd,          // map -> int: the number of the next new entry
+  MapStart,        // map -> int: the number of the first entry. Its position when `integer` is 1,
+                   // or 2 for a loop that sees no other entry
+  MapEnd,          // map -> int: the same of the next new entry
   MapPlace,        // map, &last result, number -> int: position of the first entry from there on
   MapEntryNumber,  // map, position -> int
+  MapPosition,     // map, int -> int: the position of the entry with this place in the order
   // Parallel loops. A frame hands the captured variables to the workers.
   LoopOpen,          // list -> count; `integer` 1: the workers may change its elements
   LoopClose,         // list, count; `integer` as for LoopOpen

@@ -99,7 +99,8 @@ int operationEffect(AnalysisState& state, Id<IrNode> id, std::vector<AbstractLoc
     case BuiltinOperation::MapSet:
     case BuiltinOperation::MapRenew:
     case BuiltinOperation::MapAdd:
-    case BuiltinOperation::MapEntry: locations.push_back(growthLocation(type)); break;
+    case BuiltinOperation::MapEntry:
+    case BuiltinOperation::MapClear: locations.push_back(growthLocation(type)); break;
     default: break;
   }
   // A literal that is being filled is nobody else's yet.

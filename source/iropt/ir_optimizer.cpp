@@ -11,6 +11,7 @@
 #include "iropt/renewed_texts.h"
 #include "iropt/retain_elision.h"
 #include "iropt/text_bytes.h"
+#include "iropt/text_rests.h"
 #include "support/side_column.h"
 
 namespace rung {
@@ -141,6 +142,7 @@ bool areNodesReleaseFree(const ReferenceState& state, std::span<const Id<IrNode>
 void optimizeIr(CompilationContext& context, IrProgram& program) {
   ReferenceState state(program, context);
   findWeakTargets(state);
+  countIntoTexts(state);
   inlineAccessors(state);
   findOwnedParameters(state);
   readBytesInPlace(state);

@@ -8,6 +8,8 @@
 #include "iropt/known_empty_locals.h"
 #include "iropt/lent_texts.h"
 #include "iropt/lent_records.h"
+#include "iropt/map_lists.h"
+#include "iropt/map_walks.h"
 #include "iropt/new_entries.h"
 #include "iropt/record_views.h"
 #include "iropt/reference_queries.h"
@@ -22,6 +24,7 @@ namespace rung {
 namespace {
 
 constexpr int maximumRounds = 4;
+constexpr int maximumMapReads = 20;      // lists of keys or values that a function does without
 constexpr int maximumMerges = 100;       // each moves the nodes of a block
 constexpr size_t maximumTouches = 4000;  // nodes that use one reference
 
@@ -398,7 +401,11 @@ void markPairedReleases(ReferenceState& state, HolderFlow& flow, Id<IrFunction> 
 
 void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> function) {
   if (state.program.functions[function].blocks.empty()) return;
-  auto [copies, loans] = openFunction(state, flow, function);
+  Candidates candidates = openFunction(state, flow, function);
+  for (int i = 0; i < maximumMapReads && readMapsInPlace(state, flow); i++) {
+    candidates = openFunction(state, flow, function);
+  }
+  auto& [copies, loans] = candidates;
   Search search{state, flow};
   findReturnedRecords(state, flow);
   // Before references are handed on: a loop that keeps the best of its elements then makes one when
@@ -439,6 +446,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   renewTexts(state);
   renewEntries(state);
   addNewEntries(state, flow);
+  walkMapsByPosition(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);
   lendTexts(state, flow);

@@ -54,6 +54,8 @@ struct MapObject {
   static constexpr int64_t key = 16;    // `TypeDescription`
   static constexpr int64_t value = 24;  // `TypeDescription`
   static constexpr int64_t count = 32;
+  static constexpr int64_t bound = 40;
+  static constexpr int64_t first = 76;  // has 4 bytes
   static constexpr int64_t shift = 80;
   static constexpr int64_t size = 112;
 };

@@ -10,6 +10,7 @@ namespace rung {
 inline constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Fail,
     RuntimeFunction::FailIndex,
+    RuntimeFunction::StringFailIndex,
     RuntimeFunction::FailDivision,
     RuntimeFunction::FailLibrary,
     RuntimeFunction::FailLibraryFunction,

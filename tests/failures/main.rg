@@ -107,6 +107,8 @@ Waits:
                     session.begin()
                     pause
                 print(numbers.receive())  # failure: every task is waiting
+            case 30:
+                print([1: 2].keys()[1 + zero])  # failure: index 1 is out of range, length 1
 
 Depths:
     fill(n=int) -> int:
@@ -139,13 +141,13 @@ Main:
         Texts.run(number, zero)
         Others.run(number, zero)
         Waits.run(number, zero)
-        if number == 30:
-            print(Depths.descend(zero))
         if number == 31:
+            print(Depths.descend(zero))
+        if number == 32:
             done = channel(int)
             start Depths.sink_as_task(zero, done)
             print(done.receive())
-        if number == 32:
+        if number == 33:
             words = ["a"]
             last = length(words) + zero
             words[last] = words[last] + to_text(1 / zero)  # failure: index 1 is out of range, length 1

@@ -394,6 +394,8 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
       return run(Run::StringAppend, {value(0), value(1)});
     case Op::StringLength: return loadHeaderWord(state, node, TextObject::count);
     case Op::StringAt: return call(Run::StringAt, {value(0), integer(1), location()});
+    case Op::StringRestAt: return lowerStringRestAt(state, node);
+    case Op::StringRestStartsWith: return lowerStringRestStartsWith(state, node);
     case Op::StringDecode: return lowerStringDecode(state, node);
     case Op::StringContains: return call(Run::StringContains, {value(0), value(1)});
     case Op::StringContainsChar: return call(Run::StringContainsChar, {value(0), value(1)});
@@ -408,7 +410,9 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringLendNextPart: return lowerStringLendNextPart(state, node, location());
     case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
     case Op::StringByte: return lowerStringByte(state, node);
-    case Op::StringFind: return intoNullable(Run::StringFind, {value(0), value(1)});
+    case Op::StringFind:
+      if (node.operands.count == 2) return intoNullable(Run::StringFind, {value(0), value(1)});
+      return intoNullable(Run::StringFindBehind, {value(0), value(1), integer(2)});
     case Op::StringSlice: return call(Run::StringSlice, {value(0), integer(1), integer(2)});
     case Op::StringPartEquals:
       return call(Run::StringPartEquals, {value(0), integer(1), integer(2), value(3)});
@@ -471,14 +475,21 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::MapKeys: return call(Run::MapKeys, {value(0)});
     case Op::MapValues: return call(Run::MapValues, {value(0)});
     case Op::MapClear: return run(Run::MapClear, {value(0)});
-    case Op::MapShift: return loadHeaderWord(state, node, MapObject::shift);
+    case Op::MapShift:
+      return node.integer == 1 ? constInt64(state, 0)
+                               : loadHeaderWord(state, node, MapObject::shift);
     case Op::MapEntryUsed: return lowerMapEntryUsed(state, node);
     case Op::MapEntryKey: lowerMapEntryKey(state, node); return {};
     case Op::MapEntryValue: lowerMapEntryValue(state, node); return {};
-    case Op::MapStart: return call(Run::MapStart, {value(0)});
-    case Op::MapEnd: return call(Run::MapEnd, {value(0)});
+    case Op::MapStart:
+      if (node.integer == 2) return loadFirstPosition(state, value(0));
+      return call(node.integer == 1 ? Run::MapFirst : Run::MapStart, {value(0)});
+    case Op::MapEnd:
+      return node.integer == 1 ? loadHeaderWord(state, node, MapObject::bound)
+                               : call(Run::MapEnd, {value(0)});
     case Op::MapPlace: return call(Run::MapPlace, {value(0), value(1), integer(2)});
     case Op::MapEntryNumber: return call(Run::MapEntryNumber, {value(0), integer(1)});
+    case Op::MapPosition: return call(Run::MapPosition, {value(0), integer(1), location()});
     case Op::MapEntry: return lowerMapEntry(state, node);
 
     case Op::ArrayFill: lowerArrayFill(state, node); return {};

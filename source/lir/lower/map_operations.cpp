@@ -196,6 +196,12 @@ void lowerMapEntryPart(CodegenState& state, const IrNode& node, Id<Type> type, i
 
 }  // namespace
 
+Id<LirNode> loadFirstPosition(CodegenState& state, Id<LirNode> map) {
+  Id<LirNode> address = lirAddOffset(state.module, map, MapObject::first);
+  return lirNewNode(state.module, LirOpKind::ZeroExtend, Int64,
+                    lirRawLoad(state.module, Int32, address));
+}
+
 Id<LirNode> lowerMapEntryUsed(CodegenState& state, const IrNode& node) {
   return callForPosition(state, node, RuntimeFunction::MapEntryUsed);
 }

@@ -10,6 +10,8 @@ void lowerMapSet(CodegenState& state, const IrNode& node);
 /// The map has no such key.
 void lowerMapAdd(CodegenState& state, const IrNode& node);
 void lowerMapGet(CodegenState& state, const IrNode& node);
+/// The position of the first used entry.
+Id<LirNode> loadFirstPosition(CodegenState& state, Id<LirNode> map);
 Id<LirNode> lowerMapEntryUsed(CodegenState& state, const IrNode& node);
 void lowerMapEntryKey(CodegenState& state, const IrNode& node);
 void lowerMapEntryValue(CodegenState& state, const IrNode& node);

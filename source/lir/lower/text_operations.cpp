@@ -211,6 +211,74 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
 }
 
+Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> start = operandAsInt(state, node, 1);
+  Id<LirNode> index = operandAsInt(state, node, 2);
+  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::count));
+  Id<LirNode> place = lirNewNode(module, LirOpKind::Add, Int64, start, index);
+  Id<LirBlock> passing = lirNewBlock(module);
+  Id<LirBlock> failing = lirNewBlock(module);
+  if (node.integer == 0) {
+    Id<LirBlock> next = lirNewBlock(module);
+    lirCondBranch(
+        module,
+        lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, index, constInt64(state, 0)),
+        next, failing);
+    module.currentBlock = next;
+  }
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::UnsignedLess, place, count), passing,
+                failing);
+  module.currentBlock = failing;
+  Id<LirNode> length = lirNewNode(module, LirOpKind::Subtract, Int64, count, start);
+  callRuntimeFunction(state, RuntimeFunction::StringFailIndex,
+                      {index, length, locationValue(state, node.location)}, node.location);
+  lirUnreachable(module);
+  module.currentBlock = passing;
+  return callRuntimeFunction(state, RuntimeFunction::StringAt,
+                             {string, place, locationValue(state, node.location)}, node.location);
+}
+
+Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node) {
+  LowIrModule& module = state.module;
+  Id<LirNode> string = operandValue(state, node, 0);
+  Id<LirNode> place = operandAsInt(state, node, 1);
+  if (node.operands.count == 3) {
+    return callRuntimeFunction(state, RuntimeFunction::StringRestStartsWith,
+                               {string, place, operandValue(state, node, 2)});
+  }
+  Id<LirNode> count = lirRawLoad(module, Int64, lirAddOffset(module, string, TextObject::count));
+  Id<LirNode> result = lirNewStackSlot(module, 1, 1);
+  Id<LirBlock> behind = lirNewBlock(module);
+  lirStore(module, Int8, lirIntConst(module, Int8, 0), result);
+  auto require = [&](Id<LirNode> condition) {
+    Id<LirBlock> next = lirNewBlock(module);
+    lirCondBranch(module, condition, next, behind);
+    module.currentBlock = next;
+  };
+  std::string_view letters = state.program.strings[node.string].text.view();
+  if (node.integer == 1) {
+    Id<LirNode> end =
+        arithmetic(state, LirOpKind::Add, place, constInt64(state, int64_t(letters.size())));
+    require(lirIntCompare(module, LirCompareCode::Equal, count, end));
+  }
+  for (char letter : letters) {
+    if (node.integer == 0) {
+      require(lirIntCompare(module, LirCompareCode::UnsignedLess, place, count));
+    }
+    Id<LirNode> found = callRuntimeFunction(state, RuntimeFunction::StringAt,
+                                            {string, place, locationValue(state, node.location)});
+    require(lirIntCompare(module, LirCompareCode::Equal, found,
+                          lirIntConst(module, Int32, uint8_t(letter))));
+    place = arithmetic(state, LirOpKind::Add, place, constInt64(state, 1));
+  }
+  lirStore(module, Int8, lirIntConst(module, Int8, 1), result);
+  lirBranch(module, behind);
+  module.currentBlock = behind;
+  return lirLoad(module, Int8, result);
+}
+
 Id<LirNode> lowerStringLendBytes(CodegenState& state, const IrNode& node) {
   TextPart part;
   if (node.operands.count == 3) {

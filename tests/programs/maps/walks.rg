@@ -69,6 +69,59 @@ Walks:
     made() -> [int: int]:
         return self.numbers
 
+    # Entries that are looked for in all others, and leave.
+    least() -> int:
+        chosen = -1
+        least = 0
+        for key, value in self.numbers.entries():
+            if chosen < 0 or value < least or value == least and key < chosen:
+                least = value
+                chosen = key
+        return chosen
+
+    shortest() -> string:
+        chosen = ""
+        for name in self.names.keys():
+            if chosen == "" or length(self.names[name]) < length(self.names[chosen]):
+                chosen = name
+        return chosen
+
+    drop_value(value=int) -> int:
+        for key in self.numbers.keys():
+            if self.numbers[key] == value:
+                self.numbers.remove(key)
+                return key
+        return -1
+
+    # The list keeps what has left the map.
+    drop_odd() -> int:
+        sum = 0
+        for key in self.numbers.keys():
+            if key % 2 == 1:
+                self.numbers.remove(key + 1)
+            sum = sum * 7 % 10007 + key
+        keys = self.numbers.keys()
+        self.numbers.clear()
+        for key in keys:
+            self.numbers[key * 3 % 50] = key
+        return sum + length(keys)
+
+    oldest() -> string:
+        name = self.names.keys()[0]
+        self.names.remove(name)
+        last = self.names.keys()
+        return f"{name} {self.names.values()[1]} {last[length(self.names) - 1]} {length(last)}"
+
+    cache():
+        for i in range(200):
+            self.numbers[i * 37 % 41] = i * i % 23
+            self.names[f"{i * 31 % 43}"] = f"{i * i * i}"
+            if length(self.numbers) > 20:
+                self.numbers.remove(self.least())
+                self.names.remove(self.shortest())
+            if i % 20 == 19:
+                print(self.drop_value(i % 23), self.drop_odd(), self.oldest(), self.numbers.keys()[0], self.numbers.values())
+
     run():
         for round in range(14):
             for i in range(round % 9 + 2):
@@ -85,3 +138,4 @@ Walks:
                 if count > 100000:
                     break
             print(count, self.numbers.keys())
+        self.cache()
