@@ -148,7 +148,8 @@ class SliceWriter(Writer):
         elif self.chance(0.4):
             name = self.fresh("piece")
             self.line(depth, f"for {name} in {self.part()}.split({self.pick(quote(' '), quote(','), quote('o'), quote('ö'), quote(', '), quote('a'))}):")
-            for _ in range(self.random.randrange(1, 4)):
+            self.line(depth + 1, f"s += {self.pick('length', 'self.number', 'self.letters')}({name})")
+            for _ in range(self.random.randrange(3)):
                 self.line(depth + 1, self.pick(f"s += self.{self.pick('letters', 'named', 'number', 'number', 'grow', 'keep', 'longer')}({name})", f"s += length({name})",
                                                f"s += {name}.to_int().or_default(1) % 1009", f"s += self.sum({name}.bytes())", f"word = {name}", 'line += "o"'))
             self.line(depth + 1, "if not self.goes_on():")
