@@ -120,7 +120,9 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
       // A function that another one calls in two places, and nobody else, stands there. One that
       // texts come back to asks once whether they are plain.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0},
+      {"matchers",
+       {{"Terms_product", "Terms_factor", 2, 0},
+        {"Main_here", "rt_string", 3, 0},
         // Two functions that call each other become one that calls itself.
         {"Main_here", "Main_star", 1, 0}}},
       // Letters of ASCII are told by their numbers.

@@ -29,11 +29,11 @@ struct CallPlace {
   size_t index = 0;  // of the call in the block
   bool isFirstBlock = false;
   bool inLoop = false;
-  bool isDoomed = false;  // every path from here ends in a failure
-  int calls = 1;          // that the function makes of the same callee
-  int allCalls = 0;       // of any callee, but for those in and behind copies
+  bool isDoomed = false;    // every path from here ends in a failure
+  int calls = 1;            // that the function makes of the same callee
+  int allCalls = 0;         // of any callee, but for those in and behind copies
   bool isRepeated = false;  // the function calls itself
-  bool isPair = false;    // this call and another one, perhaps in a loop, are all of the callee
+  bool isPair = false;      // this call and another one, perhaps in a loop, are all of the callee
 };
 
 /// Skips blocks that only lead on to another one.
@@ -148,9 +148,8 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
     // asks for each neighbour, and the copies have much in common.
     constexpr int fewestNeighbours = 4;
     constexpr int mostNeighbours = 12;
-    bool mayBeLarge =
-        (place.inLoop || place.isRepeated || place.calls >= fewestNeighbours) &&
-        place.calls <= mostNeighbours;
+    bool mayBeLarge = (place.inLoop || place.isRepeated || place.calls >= fewestNeighbours) &&
+                      place.calls <= mostNeighbours;
     return facts.cost <= (mayBeLarge        ? limits.leaf
                           : place.inLoop    ? limits.leafLoop
                           : facts.readsText ? limits.any * 5

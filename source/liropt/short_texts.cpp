@@ -87,9 +87,9 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
       lirRawLoad(module, Int64, lirAddOffset(module, compare.text, TextObject::size));
   Id<LirNode> knownSize = lirIntConst(module, Int64, int64_t(compare.known.size()));
   bool isWhole = compare.part == ComparedPart::All;
-  Id<LirNode> hasSize = lirIntCompare(
-      module, isWhole ? LirCompareCode::Equal : LirCompareCode::SignedGreaterOrEqual, size,
-      knownSize);
+  Id<LirNode> hasSize =
+      lirIntCompare(module, isWhole ? LirCompareCode::Equal : LirCompareCode::SignedGreaterOrEqual,
+                    size, knownSize);
   if (compare.known.empty()) {
     lirBranch(module, rest);
     optimizer.replacement[compare.call] = hasSize;
