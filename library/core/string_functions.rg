@@ -330,9 +330,9 @@ extend Runtime:
         to_byte = self.byte_offset(object, last)
         return Machine.text_at(self.counted_part(object, from_byte, to_byte - from_byte, last - first))
 
-    # Where the character begins, or the text ends.
+    # Where the character begins, or the text ends. For texts that are not all ASCII.
     rt_string_byte_offset(text=string, index=int) -> int:
-        return self.byte_offset(Machine.text_address(text), index)
+        return self.find_offset(Machine.text_address(text), index)
 
     # Whether the slice would be the other text.
     rt_string_part_equals(text=string, start=int, end=int, other=string) -> bool:

@@ -259,6 +259,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
     mergeEqualValues(optimizer);
     changed = true;
   }
+  if (runPass(optimizer, "joinTestsOfLetters", joinTestsOfLetters, simplify)) {
+    runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+    changed = true;
+  }
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);
   if (runPass(optimizer, "guardOwnCalls", guardOwnCalls, simplify)) {
     mergeEqualValues(optimizer);

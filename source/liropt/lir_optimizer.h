@@ -80,6 +80,7 @@ struct KnownFunctions {
   Id<LirFunction> stringEquals{};
   Id<LirFunction> stringStartsWith{};
   Id<LirFunction> stringEndsWith{};
+  Id<LirFunction> stringPartEquals{};
   Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};

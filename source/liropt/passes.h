@@ -224,6 +224,8 @@ bool selectSteadyValues(LirOptimizer& optimizer);
 bool selectTruths(LirOptimizer& optimizer);
 /// Adds the lowest bit of a number where it chooses between numbers that follow each other.
 bool addLowestBits(LirOptimizer& optimizer);
+/// Asks once whether a letter is one of two that differ in one bit, such as "a" and "A".
+bool joinTestsOfLetters(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.

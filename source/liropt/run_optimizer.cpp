@@ -24,10 +24,13 @@ constexpr RuntimeFunction makingFunctions[] = {
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
-    RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
+    RuntimeFunction::FloatPow,         RuntimeFunction::MathSin,
+    RuntimeFunction::MathCos,          RuntimeFunction::MathTan,
+    RuntimeFunction::MathExp,          RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,        RuntimeFunction::StringFindChar,
+    RuntimeFunction::MapFindWord,      RuntimeFunction::MapFindText,
+    RuntimeFunction::MapFindPair,      RuntimeFunction::MapFindWords,
+    RuntimeFunction::StringPartEquals, RuntimeFunction::StringByteOffset,
 };
 
 /// Functions of the library that change the entries of a map, and nothing else.
@@ -83,6 +86,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringEquals = find(RuntimeFunction::StringEquals),
                      .stringStartsWith = find(RuntimeFunction::StringStartsWith),
                      .stringEndsWith = find(RuntimeFunction::StringEndsWith),
+                     .stringPartEquals = find(RuntimeFunction::StringPartEquals),
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),

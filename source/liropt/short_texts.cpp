@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "lir/runtime_layout.h"
 #include "liropt/passes.h"
@@ -12,36 +13,42 @@ using enum LirValueType;
 /// Which letters of a text a call compares.
 enum class ComparedPart : uint8_t { All, Start, End };
 
-/// A call that compares a text with one that the program knows.
+/// A call that compares a text, or a part of one, with a text that the program knows.
 struct TextCompare {
-  ComparedPart part = ComparedPart::All;
   Id<LirBlock> block{};
   Id<LirNode> call{};
   Id<LirNode> text{};
   std::string_view known{};
+  Id<LirNode> start{};  // of the part, in characters; none for whole texts
+  Id<LirNode> end{};
+  ComparedPart part = ComparedPart::All;
 };
 
+/// Adds the call when it is such a one.
 void addTextCompare(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
                     std::vector<TextCompare>& compares) {
-  constexpr size_t maximumPart = 16;
+  constexpr size_t maximumEnd = 16;
   const KnownFunctions& known = optimizer.known;
-  Id<LirFunction> callee = calleeFunction(optimizer, call);
-  if (!callee) return;
-  ComparedPart part = callee == known.stringStartsWith ? ComparedPart::Start
-                      : callee == known.stringEndsWith ? ComparedPart::End
-                                                       : ComparedPart::All;
-  if (part == ComparedPart::All && callee != known.stringEquals) return;
-  std::array<Id<LirNode>, 2> texts{lirOperand(optimizer.module, nodeAt(optimizer, call), 0),
-                                   lirOperand(optimizer.module, nodeAt(optimizer, call), 1)};
-  if (part != ComparedPart::All) {
-    const Text* text = findKnownText(optimizer, texts[1]);
-    if (text != nullptr && text->view().size() <= maximumPart)
-      compares.push_back({part, block, call, texts[0], text->view()});
+  auto operand = [&](int i) { return lirOperand(optimizer.module, nodeAt(optimizer, call), i); };
+  auto addEnd = [&](ComparedPart part) {
+    const Text* text = findKnownText(optimizer, operand(1));
+    if (text == nullptr || text->view().size() > maximumEnd) return;
+    compares.push_back(
+        {.block = block, .call = call, .text = operand(0), .known = text->view(), .part = part});
+  };
+  if (isCallOf(optimizer, call, known.stringStartsWith)) return addEnd(ComparedPart::Start);
+  if (isCallOf(optimizer, call, known.stringEndsWith)) return addEnd(ComparedPart::End);
+  if (isCallOf(optimizer, call, known.stringPartEquals)) {
+    const Text* text = findShortText(optimizer, operand(3));
+    if (text != nullptr && !text->empty())
+      compares.push_back({block, call, operand(0), text->view(), operand(1), operand(2)});
     return;
   }
+  if (!isCallOf(optimizer, call, known.stringEquals)) return;
+  std::array<Id<LirNode>, 2> texts{operand(0), operand(1)};
   if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
   if (const Text* text = findShortText(optimizer, texts[1]))
-    compares.push_back({part, block, call, texts[0], text->view()});
+    compares.push_back({.block = block, .call = call, .text = texts[0], .known = text->view()});
 }
 
 std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
@@ -74,6 +81,80 @@ Id<LirNode> compareBytes(LowIrModule& module, Id<LirNode> data, std::string_view
     at += size;
   }
   return result;
+}
+
+/// Where the part begins and how long it is in a text of `count` characters.
+std::pair<Id<LirNode>, Id<LirNode>> findPart(LowIrModule& module, const TextCompare& compare,
+                                             Id<LirNode> count) {
+  auto clamp = [&](Id<LirNode> value, Id<LirNode> low) {
+    Id<LirNode> isHigh = lirIntCompare(module, LirCompareCode::SignedGreater, value, count);
+    value = lirSelect(module, isHigh, count, value, Int64);
+    Id<LirNode> isLow = lirIntCompare(module, LirCompareCode::SignedLess, value, low);
+    return lirSelect(module, isLow, low, value, Int64);
+  };
+  Id<LirNode> first = clamp(compare.start, lirIntConst(module, Int64, 0));
+  return {first, lirNewNode(module, LirOpKind::Subtract, Int64, clamp(compare.end, first), first)};
+}
+
+/// Compares the part where it stands when each character of the text takes one byte.
+void writePartCompare(LirOptimizer& optimizer, const TextCompare& compare) {
+  LowIrModule& module = optimizer.module;
+  auto length = int64_t(compare.known.size());
+  Id<LirBlock> rest = splitAtCall(optimizer, compare.block, compare.call);
+  Id<LirNode> call = copyNode(optimizer, compare.call);
+  Id<LirBlock> plain = newBlock(optimizer, {});
+  Id<LirBlock> bytes = newBlock(optimizer, {});
+  Id<LirBlock> other = newBlock(optimizer, {call, newBranch(optimizer, rest)});
+  std::vector<Id<LirBlock>> added{plain, bytes, other, rest};
+  nodeAt(optimizer, nodesOf(optimizer, other).back()).isSlowPath = true;
+  module.currentBlock = compare.block;
+  auto header = [&](LirValueType type, int64_t word) {
+    return lirRawLoad(module, type, lirAddOffset(module, compare.text, word));
+  };
+  Id<LirNode> count = header(Int64, TextObject::count);
+  Id<LirNode> isPlain =
+      lirIntCompare(module, LirCompareCode::Equal, header(Int64, TextObject::size), count);
+  Id<LirNode> differs = lirIntConst(module, Int8, 0);
+  lirCondBranch(module, isPlain, plain, other);
+  module.currentBlock = plain;
+  std::vector<Id<LirBlock>> ways{plain};
+  Id<LirNode> first = compare.start;
+  if (splitSum(optimizer, compare.end) == std::pair(compare.start, length)) {
+    // Such a part is as long unless it begins before the text or too close to the end.
+    Id<LirBlock> inside = newBlock(optimizer, {});
+    added.push_back(inside);
+    ways.push_back(inside);
+    Id<LirNode> last =
+        lirNewNode(module, LirOpKind::Subtract, Int64, count, lirIntConst(module, Int64, length));
+    lirCondBranch(module,
+                  lirIntCompare(module, LirCompareCode::SignedLessOrEqual, compare.start, last),
+                  inside, rest);
+    module.currentBlock = inside;
+    lirCondBranch(module,
+                  lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, compare.start,
+                                lirIntConst(module, Int64, 0)),
+                  bytes, rest);
+  } else {
+    Id<LirNode> size{};
+    std::tie(first, size) = findPart(module, compare, count);
+    lirCondBranch(
+        module,
+        lirIntCompare(module, LirCompareCode::Equal, size, lirIntConst(module, Int64, length)),
+        bytes, rest);
+  }
+  module.currentBlock = bytes;
+  Id<LirNode> data = header(Pointer, TextObject::data);
+  Id<LirNode> isSame = compareBytes(
+      module, lirNewNode(module, LirOpKind::Offset, Pointer, data, first), compare.known);
+  lirBranch(module, rest);
+  std::vector<Id<LirNode>> answers(ways.size(), differs);
+  ways.insert(ways.end(), {bytes, other});
+  answers.insert(answers.end(), {isSame, call});
+  Id<LirNode> phi = lirAppendPhi(module, Int8, ways, answers);
+  insertPhi(optimizer, rest, phi);
+  addBlocks(optimizer, added);
+  growNodeTables(optimizer);
+  optimizer.replacement[compare.call] = phi;
 }
 
 void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
@@ -130,7 +211,9 @@ const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value) {
 bool compareShortTexts(LirOptimizer& optimizer) {
   std::vector<TextCompare> compares = findTextCompares(optimizer);
   // From the end, so that what is left of a block still has the calls before.
-  for (size_t i = compares.size(); i-- > 0;) writeCompare(optimizer, compares[i]);
+  for (size_t i = compares.size(); i-- > 0;) {
+    (compares[i].start ? writePartCompare : writeCompare)(optimizer, compares[i]);
+  }
   return !compares.empty();
 }
 

@@ -441,7 +441,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringJoin: return call(Run::StringJoin, {value(0), value(1)});
     case Op::StringFromChar: return call(Run::StringFromChar, {value(0)});
     case Op::CharFromString: return call(Run::CharFromString, {value(0), location()});
-    case Op::CharFromInt: return call(Run::CharFromInt, {integer(0), location()});
+    case Op::CharFromInt: return lowerCharFromInt(state, node);
 
     case Op::ListNew: {
       Id<Type> list = destinationType(state, node);

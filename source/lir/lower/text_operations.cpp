@@ -81,12 +81,17 @@ TextPart findPart(CodegenState& state, const IrNode& node) {
   Id<LirNode> end = lirNewStackSlot(module, 8, 8);
   lirStore(module, Int64, first, start);
   lirStore(module, Int64, last, end);
-  branchOn(module, lirIntCompare(module, LirCompareCode::NotEqual, size, count), [&] {
-    for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
-      lirStore(module, Int64,
-               callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
-    }
-  });
+  Id<LirBlock> wide = lirNewBlock(module);
+  Id<LirBlock> join = lirNewBlock(module);
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, size, count), join, wide);
+  module.currentBlock = wide;
+  for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
+    lirStore(module, Int64,
+             callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
+  }
+  lirBranch(module, join);
+  module.nodes[module.blocks[wide].nodes.back()].isSlowPath = true;
+  module.currentBlock = join;
   Id<LirNode> firstByte = lirLoad(module, Int64, start);
   return {.data = arithmetic(state, LirOpKind::Add, data, firstByte),
           .size = arithmetic(state, LirOpKind::Subtract, lirLoad(module, Int64, end), firstByte),
@@ -209,6 +214,23 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
         moveOn(length, arithmetic(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
       });
   return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
+}
+
+Id<LirNode> lowerCharFromInt(CodegenState& state, const IrNode& node) {
+  constexpr int64_t firstHalf = 0xd800;  // of the numbers that UTF-16 needs for others
+  LowIrModule& module = state.module;
+  Id<LirNode> number = operandAsInt(state, node, 0);
+  Id<LirNode> result = lirNewStackSlot(module, 4, 4);
+  auto store = [&](Id<LirNode> character) { lirStore(module, Int32, character, result); };
+  branchOn(
+      module,
+      lirIntCompare(module, LirCompareCode::UnsignedLess, number, constInt64(state, firstHalf)),
+      [&] { store(lirNewNode(module, LirOpKind::Truncate, Int32, number)); },
+      [&] {
+        store(callRuntimeFunction(state, RuntimeFunction::CharFromInt,
+                                  {number, locationValue(state, node.location)}, node.location));
+      });
+  return lirLoad(module, Int32, result);
 }
 
 Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node) {
