@@ -45,6 +45,8 @@ constexpr KindTable<RuntimeFunction, RuntimeSignature> signatures({
     {F::StringChars, {"rt_string_chars", {String, Descriptor}, Object}},
     {F::StringSplit, {"rt_string_split", {String, String, Descriptor, Location}, Object}},
     {F::StringNextPart, {"rt_string_next_part", {String, String, Address, Location}, String}},
+    {F::StringLendNextPart,
+     {"rt_string_lend_next_part", {String, String, Address, Address, Location}}},
     {F::StringBytes, {"rt_string_bytes", {String, Descriptor}, Object}},
     {F::StringUtf16, {"rt_string_utf16", {String, Descriptor}, Object}},
     {F::StringFind, {"rt_string_find", {String, String, Address}, Int8}},

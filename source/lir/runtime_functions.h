@@ -46,6 +46,7 @@ enum class RuntimeFunction : uint16_t {
   StringChars,
   StringSplit,
   StringNextPart,
+  StringLendNextPart,
   StringBytes,
   StringUtf16,
   StringFind,

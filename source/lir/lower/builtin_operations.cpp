@@ -465,6 +465,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
     case Op::StringLendBytes: return lowerStringLendBytes(state, node);
     case Op::StringLendPart: return lowerStringLendPart(state, node);
+    case Op::StringLendNextPart: return lowerStringLendNextPart(state, node, location());
     case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
     case Op::StringByte: return lowerStringByte(state, node);
     case Op::StringFind:
