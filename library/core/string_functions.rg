@@ -247,6 +247,22 @@ extend Runtime:
                 return self.part_of_word(bytes, found, place)
         return self.part_before_byte(text, byte, place)
 
+    # The same for a text object of the caller, whose letters stay where they are.
+    rt_string_lend_next_part(text=string, separator=string, place=int, part=int, location=int):
+        step = self.rt_string_byte_length(separator)
+        if step == 0:
+            self.rt_fail("the separator is empty", location)
+        start = Memory.load_i64(place)
+        end = self.find_bytes(text, separator, start)
+        Memory.store_64(place, end + step if end >= 0 else -1)
+        size = (end if end >= 0 else self.rt_string_byte_length(text)) - start
+        data = self.rt_string_data(text) + start
+        is_plain = self.rt_string_byte_length(text) == length(text)
+        Memory.store_64(part + TextObject.size, size)
+        Memory.store_64(part + TextObject.count, size if is_plain else self.count_characters(data, size))
+        Memory.store_64(part + TextObject.hash, 0)
+        Memory.store_64(part + TextObject.data, data)
+
     # The part of up to seven ASCII characters before the byte that `find_in_word` found.
     part_of_word(bytes=int, found=int, place=int) -> string:
         before = (found ^ found - 1) >> 8 & 0xffffffffffffff

@@ -90,12 +90,18 @@ void writeItems(GroupWriter& writer, const Sides& sides, Id<LirNode> group, Id<L
 /// Joins values where they are needed first: until then, each would take a register of its own.
 void delayJoins(GroupState& state) {
   Set<int> delayed;
+  auto delay = [&](int number, int userPlace) {
+    if (number < 0 || state.groups[size_t(number)].form != Group::Form::Join) return;
+    int& place = state.groups[size_t(number)].place;
+    place = delayed.add(number) ? userPlace : std::min(place, userPlace);
+  };
   for (const Group& user : state.groups) {
-    for (int operand : {user.a, user.b}) {
-      if (operand < 0 || state.groups[size_t(operand)].form != Group::Form::Join) continue;
-      int& place = state.groups[size_t(operand)].place;
-      place = delayed.add(operand) ? user.place : std::min(place, user.place);
-    }
+    delay(user.a, user.place);
+    delay(user.b, user.place);
+  }
+  for (const Taker& taker : state.takers) {
+    bool isHere = taker.last && taker.block == state.block;
+    if (isHere) delay(taker.group, state.values[taker.last].position);
   }
 }
 

@@ -90,6 +90,15 @@ Spot:
         return f"{self.x.bits()} {self.y.bits()} {self.z.bits()}"
 
 Main:
+    # One number goes to all places first, and is then needed as often again.
+    fill(first=&Mix, second=&Mix, number=u32):
+        sum = number + 1
+        first.a, first.b, first.c, first.d = sum, sum, sum, sum
+        second.a += sum
+        second.b += sum
+        second.c += sum
+        second.d += sum
+
     init(args=[string]):
         matrix = Matrix(0.5)
         other = Matrix(0.25)
@@ -122,3 +131,9 @@ Main:
         print(spot.scaled(0.0).turned().scaled(3.0))
         print(Spot(1.0, -1.0, 3.0).over(spot))
         print(Spot(1e-38, 3e38, 0.1).scaled(0.01).scaled(1000.0))
+
+        first = &Mix(0, 0, 0, 0)
+        second = &Mix(1, 2, 3, 4)
+        for i in range(3):
+            self.fill(first, second, u32(i + length(args)))
+            print(first.to_text(), "|", second.to_text())
