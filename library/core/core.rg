@@ -99,6 +99,7 @@ TextObject:
     frozen = 48
     inline_text = 56
     hash_of_short_text = -0x4000000000000000  # at least; equal hashes then mean equal texts
+    buffer = 56  # of texts that have one of their own: where it begins
     first_buffer = 64  # its capacity stands before it
     first_capacity = 63
 

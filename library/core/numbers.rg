@@ -13,7 +13,16 @@ extend Runtime:
     write_number(place=int, value=int, negative=bool, size=int) -> int:
         if negative:
             Memory.store_8(place, int(char("-")))
-        self.write_digits(place + size, -value if negative else value, size - (1 if negative else 0))
+        at = place + size
+        left = size - (1 if negative else 0)
+        rest = -value if negative else value
+        while left > 8 and rest > 0:
+            next = rest / 100000000
+            at -= 8
+            Memory.store_64(at, self.eight_digits(rest - next * 100000000) + 0x3030303030303030)
+            left -= 8
+            rest = next
+        self.write_digits(at, rest, left)
         return place + size
 
     # Up to six digits and a sign as a word, the first in the lowest byte, and how many they are in the
@@ -82,7 +91,7 @@ extend Runtime:
     unsigned_tenth(value=int) -> int:
         return int(u64(value) / 10)
 
-    # Writes the last `count` digits in front of `end`, several at a time.
+    # Writes the last `count` digits in front of `end`, two at a time.
     write_digits(end=int, value=int, count=int):
         at = end
         start = end - count
@@ -91,11 +100,6 @@ extend Runtime:
             rest = self.unsigned_tenth(value)
             at -= 1
             Memory.store_8(at, int(char("0")) + value - rest * 10)
-        while at - start >= 8:
-            next = int(u64(rest) / 100000000)
-            at -= 8
-            Memory.store_64(at, self.eight_digits(rest - next * 100000000) + 0x3030303030303030)
-            rest = next
         while at - start >= 2:
             next = int(u64(rest) / 100)
             pair = rest - next * 100

@@ -122,14 +122,17 @@ extend Runtime:
         old = Memory.load_i64(object + TextObject.data)
         used = Memory.load_i64(object + TextObject.size)
         capacity = max(size + (size >> 1), 55)
+        is_inside = self.has_text_inside(object)
         data = 0
-        if self.has_text_inside(object):
+        if is_inside or old != Memory.load_i64(object + TextObject.buffer):
             data = self.new_text_buffer(capacity)
             Memory.copy_memory(data, old, used + 1)
+            if not is_inside:
+                self.rt_memory_free(Memory.load_i64(object + TextObject.buffer) - 8)
         else:
             data = self.resize_block(old - 8, used + 9, capacity + 9) + 8
             Memory.store_64(data - 8, capacity)
-        Memory.store_64(object + TextObject.data, data)
+        self.set_buffer(object, data)
         Memory.store_64(object + TextObject.hash, 0)
         return data
 
@@ -294,7 +297,7 @@ extend Runtime:
                 inner += Memory.load_i64(value + TextObject.size) - Memory.load_i64(value + TextObject.count)
             else:
                 negative = Memory.load_i64(part) == FormatPart.signed and value < 0
-                letters = self.short_number(value, negative)
+                letters = self.rt_number_letters(value, negative)
                 if letters != 0:
                     Memory.store_64(part, FormatPart.letters)
                     Memory.store_64(part + 8, letters)
@@ -344,7 +347,7 @@ extend Runtime:
         return self.text_of_number(value, false)
 
     text_of_number(value=int, negative=bool) -> string:
-        letters = self.short_number(value, negative)
+        letters = self.rt_number_letters(value, negative)
         if letters != 0:
             return Machine.text_at(self.new_short_text(letters >> 56, letters & 0xffffffffffffff))
         size = self.number_size(value, negative)

@@ -314,9 +314,9 @@ extend Runtime:
         to_byte = self.byte_offset(object, last)
         return Machine.text_at(self.counted_part(object, from_byte, to_byte - from_byte, last - first))
 
-    # Where the character begins, or the text ends.
+    # Where the character begins, or the text ends. For texts that are not all ASCII.
     rt_string_byte_offset(text=string, index=int) -> int:
-        return self.byte_offset(Machine.text_address(text), index)
+        return self.find_offset(Machine.text_address(text), index)
 
     # Whether the slice would be the other text.
     rt_string_part_equals(text=string, start=int, end=int, other=string) -> bool:
@@ -537,10 +537,22 @@ extend Runtime:
         last = clamp(end, first, count)
         if last - first == count:
             return
-        if size == count and size <= 128 and Memory.load_i64(text) == 1 and Memory.load_i64(text + TextObject.frozen) == 0:
+        if size != count or Memory.load_i64(text) != 1 or Memory.load_i64(text + TextObject.frozen) != 0:
+            self.keep_long_part(place, text, first, last)
+        elif size <= 128:
             self.keep_letters(text, first, last - first)
+        elif last == count and self.loses_few(text, first, last - first):
+            self.begin_later(text, first)
+            Memory.store_64(text + TextObject.size, last - first)
+            Memory.store_64(text + TextObject.count, last - first)
+            Memory.store_64(text + TextObject.hash, 0)
         else:
             self.keep_long_part(place, text, first, last)
+
+    # Whether the letters that a text with memory behind its object has lost are few beside those that it keeps.
+    loses_few(text=int, start=int, size=int) -> bool:
+        distance = Memory.load_i64(text + TextObject.data) + start - text
+        return size >= TextObject.first_buffer and distance > 0 and distance <= size * 3
 
     # Of a short ASCII text that is the caller's own.
     keep_letters(text=int, start=int, size=int):
@@ -563,22 +575,32 @@ extend Runtime:
     keep_long_part(place=int, text=int, first=int, last=int):
         start = self.byte_offset(text, first)
         size = self.byte_offset(text, last) - start
-        if not self.can_change(text, size, size if start > 0 else 0):
+        if not self.can_change(text, size, 0):
             self.replace_text(place, self.counted_part(text, start, size, last - first))
             return
-        if start > 0:
+        if start > 0 and size >= TextObject.first_buffer:
+            self.begin_later(text, start)
+        elif start > 0:
             data = Memory.load_i64(text + TextObject.data)
             Memory.move_memory(data, data + start, size)
         Memory.store_64(text + TextObject.size, size)
         Memory.store_64(text + TextObject.hash, 0)
         self.close_text(text, last - first)
 
+    # The capacity takes the place of bytes that are lost. What remains is long enough that its first word can
+    # always be read, and written. A text that has no room to grow has a zero there.
+    begin_later(text=int, start=int):
+        data = Memory.load_i64(text + TextObject.data)
+        capacity = Memory.load_i64(data - 8)
+        Memory.store_64(data + start - 8, max(capacity - start, 0))
+        Memory.store_64(text + TextObject.data, data + start)
+
     # Whether a text changes to `size` bytes where it is, which moves so many of them: nobody else may hold it,
     # nor may it have much more memory than it needs then. Many bytes go faster to another place.
     can_change(text=int, size=int, moved=int) -> bool:
         if moved > 700 or Memory.load_i64(text) != 1 or Memory.load_i64(text + TextObject.frozen) != 0:
             return false
-        block = text if self.has_text_inside(text) else Memory.load_i64(text + TextObject.data) - 8
+        block = text if self.has_text_inside(text) else Memory.load_i64(text + TextObject.buffer) - 8
         return self.class_size(Memory.load_u32(block + Object.block_class) & 255) <= (TextObject.inline_text + size) * 4
 
     # Puts into the place what it holds up to `start`, the text, and what it holds from `end` on. The text may

@@ -1,6 +1,7 @@
 # Strings are UTF-8 with both lengths beside them, and a zero byte behind them. A short text lies in
 # its object; one that has grown lies in a buffer with its capacity in the 8 bytes before it. The
 # first buffer lies in the object, too. A string is changed in place only while nobody else holds it.
+# One that loses characters in front begins later in its memory.
 
 extend Runtime:
     # A string of `size` bytes that the caller fills in and finishes.
@@ -11,7 +12,7 @@ extend Runtime:
             Memory.store_64(text + TextObject.data, text + TextObject.inline_text)
         else:
             text = self.take_block(TextObject.inline_text)
-            Memory.store_64(text + TextObject.data, self.new_text_buffer(size))
+            self.set_buffer(text, self.new_text_buffer(size))
         Memory.store_64(text, 1)
         Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
         Memory.store_64(text + TextObject.size, size)
@@ -56,7 +57,7 @@ extend Runtime:
             Memory.store_64(text + TextObject.first_buffer - 8, TextObject.first_capacity)
         else:
             text = self.take_block(TextObject.inline_text)
-            Memory.store_64(text + TextObject.data, self.new_text_buffer(capacity + (capacity >> 1)))
+            self.set_buffer(text, self.new_text_buffer(capacity + (capacity >> 1)))
         Memory.store_64(text, 1)
         Memory.store_64(text + Object.description, Machine.static_name_address(BuiltinObject.text))
         Memory.store_64(text + TextObject.hash, 0)
@@ -64,8 +65,14 @@ extend Runtime:
         return text
 
     has_text_inside(text=int) -> bool:
-        data = Memory.load_i64(text + TextObject.data)
-        return data == text + TextObject.inline_text or data == text + TextObject.first_buffer
+        distance = Memory.load_i64(text + TextObject.data) - text
+        if distance == TextObject.inline_text or distance == TextObject.first_buffer:
+            return true
+        return distance > 0 and distance < self.class_size(Memory.load_u32(text + Object.block_class) & 255)
+
+    set_buffer(text=int, buffer=int):
+        Memory.store_64(text + TextObject.data, buffer)
+        Memory.store_64(text + TextObject.buffer, buffer)
 
     new_text_buffer(capacity=int) -> int:
         buffer = self.rt_memory_alloc(capacity + 9) + 8
@@ -113,7 +120,7 @@ extend Runtime:
 
     rt_string_destroy(text=int):
         if not self.has_text_inside(text):
-            self.rt_memory_free(Memory.load_i64(text + TextObject.data) - 8)
+            self.rt_memory_free(Memory.load_i64(text + TextObject.buffer) - 8)
         self.give_block_back(text)
 
     rt_string_empty() -> string:

@@ -127,6 +127,9 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
       {"steady_fields", {{"Sheet_number", "load i64", 21, 2}, {"Sheet_spread", "select", 0, 0}}},
+      // Short arrays are filled in place, and what a loop goes through need not be counted.
+      {"full_arrays", {{"Short_Value", "array_fill", 0, 0}}},
+      {"written_lists", {{"Main_count", "release", 0, 0}}},
       {"optimised_code",
        {
            // Calls through an interface with one or two records behind it.
@@ -173,8 +176,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_nearby", "srem", 2, 6},
            // Divisions in a chain wait for no sign when no number is negative.
            {"Main_chain", "urem", 0, 1},
-           // A counter of letters and that of the loop are one.
-           {"Main_counted", "phi i64", 0, 6},
+           // A plain text has a loop of its own, in which a counter of letters is that of the loop.
+           {"Main_counted", "phi i64", 0, 9},
            // The header of a text is read once, before the loop.
            {"Main_gaps", "load i64", 24, 3},
            // So is the place in it that an object keeps, and then each letter once in a round.

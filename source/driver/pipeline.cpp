@@ -209,7 +209,7 @@ void optimizeMidLevelIr(TargetBuild& build, IrProgram& program) {
   if (options.skipOptimizer) return;
   if (options.optimize && !options.useVirtualMachine &&
       !isSwitchedOff(BuildVariable::Reachability)) {
-    replaceSteadyFields(*build.context, program);
+    replaceSteadyNumbers(*build.context, program);
     foldDecidedBranches(*build.context, program);
     markPhase(build.timer, "reachability");
   }

@@ -20,7 +20,8 @@ enum class BuiltinOperation : uint8_t {
   StringAppend,        // &string, string
   StringLength,        // string -> int
   StringAt,            // string, int -> char
-  StringDecode,        // string, &byte cursor -> char; moves the cursor on
+  StringDecode,        // string, &byte cursor, bool -> char; moves the cursor on. The last one says
+                       // that all characters take one byte.
   StringContains,      // string, string -> bool
   StringContainsChar,  // string, char -> bool
   StringChars,         // string -> [char] (owned)
@@ -89,7 +90,7 @@ enum class BuiltinOperation : uint8_t {
   MapEntryKey,    // map, position -> key (owned; borrowed when `integer` is 1)
   MapEntryValue,  // map, position -> value (owned; borrowed when `integer` is 1)
   // Fixed-size arrays, always by address.
-  ArrayFill,      // &array, value*
+  ArrayFill,      // &array, value*: an element, or one of the arrays that are the elements
   ArrayContains,  // &array, value -> bool
   ArrayGet,       // &array, int -> null(element) (owned)
   ArrayMin,       // &array -> element (owned)

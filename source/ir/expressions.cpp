@@ -261,11 +261,7 @@ IrValue lowerArray(LoweringState& state, Id<SyntaxNode> node) {
   std::span<const Id<SyntaxNode>> elements = childList(state.context.tree, node);
   if (elements.size() > 1) return lowerArrayOf(state, arrayType, elements, location);
   Id<IrLocal> array = emitDefault(state, arrayType, {}, location);
-  Id<IrLocal> value =
-      lowerExpressionAsOwned(state, elements[0], state.context.types[arrayType].first);
-  if (isNewZero(state, value)) return temporary(array);
-  Id<IrLocal> address = emitLocalAddress(state, array, location);
-  emitOperation(state, BuiltinOperation::ArrayFill, {}, {address, value}, location);
+  fillArray(state, node, emitLocalAddress(state, array, location));
   return temporary(array);
 }
 
@@ -366,6 +362,26 @@ IrValue lowerArrayOf(LoweringState& state, Id<Type> arrayType,
   }
   unpinTemporariesTo(state, mark);
   return temporary(array);
+}
+
+bool isFilledArray(const LoweringState& state, Id<SyntaxNode> node) {
+  return syntaxOf(state, node).kind == NodeKind::RepeatExpr &&
+         childList(state.context.tree, node).size() == 1;
+}
+
+void fillArray(LoweringState& state, Id<SyntaxNode> node, Id<IrLocal> address) {
+  // Arrays of arrays are filled at once.
+  Id<SyntaxNode> element = childList(state.context.tree, node)[0];
+  Id<Type> type = state.context.types[infoOf(state, node).type].first;
+  while (isFilledArray(state, element) && infoOf(state, element).type == type) {
+    type = state.context.types[type].first;
+    element = childList(state.context.tree, element)[0];
+  }
+  Id<IrLocal> value = lowerExpressionAsOwned(state, element, type);
+  if (isNewZero(state, value)) return;
+  emitOperation(state, BuiltinOperation::ArrayFill, {}, {address, value},
+                syntaxOf(state, node).location);
+  state.program.initialStores.add(lastNodeOfCurrentBlock(state));
 }
 
 IrValue lowerExpressionValue(LoweringState& state, Id<SyntaxNode> node) {

@@ -59,5 +59,9 @@ IrOperator operatorOf(TokenKind token);
 /// An array with a value for each of its elements.
 IrValue lowerArrayOf(LoweringState& state, Id<Type> arrayType,
                      std::span<const Id<SyntaxNode>> elements, SourceLocation location);
+/// Whether the node is `[x; n]`.
+bool isFilledArray(const LoweringState& state, Id<SyntaxNode> node);
+/// Fills the array at the address, which holds nothing yet, with what the node says.
+void fillArray(LoweringState& state, Id<SyntaxNode> node, Id<IrLocal> address);
 
 }  // namespace rung

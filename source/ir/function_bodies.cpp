@@ -326,6 +326,13 @@ void lowerConstructorBody(LoweringState& state, Id<Declaration> id, Id<IrFunctio
     const Member& row = state.context.members[member];
     if (row.isRequired || !row.node) continue;
     int32_t mark = statementMark(state);
+    if (isFilledArray(state, row.node) && infoOf(state, row.node).type == row.type &&
+        !isRefCountedType(state.context, row.type)) {
+      fillArray(state, row.node,
+                emitFieldAddress(state, base, row.position, row.type, row.location));
+      releaseTemporariesTo(state, mark, row.location);
+      continue;
+    }
     Id<IrLocal> initial = lowerExpressionAsOwned(state, row.node, row.type);
     emitStore(state, emitFieldAddress(state, base, row.position, row.type, row.location), initial,
               row.location);

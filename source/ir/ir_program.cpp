@@ -77,7 +77,7 @@ bool isOwnedParameter(const IrFunction& function, size_t position) {
 
 bool takesOperand(const IrProgram& program, const IrNode& node, size_t position) {
   switch (node.kind) {
-    case IrNodeKind::Store: return position == 1;
+    case IrNodeKind::Store: return position == 1 && node.integer != 1;
     case IrNodeKind::Return:
     case IrNodeKind::Wrap:
     case IrNodeKind::ToInterface: return true;

@@ -71,7 +71,7 @@ enum class IrNodeKind : uint8_t {
   // given by address. The bounds are tested unless `integer` is 1.
   ElementAddress,
   Load,   // result = what (address) points to; see `IrProgram::inlineListLoads`
-  Store,  // (address, value)
+  Store,  // (address, value). `integer` 1: somebody else keeps the value for the place
   Field,  // result = field `target` of (object)
   // result = new object of the type `type`; (pool) when it is made in one, which holds the object
   // at once if `integer` is 1, else from `BuiltinOperation::PoolAdd` on

@@ -271,13 +271,17 @@ void lowerStringLoop(LoweringState& state, Id<SyntaxNode> statement) {
   Id<IrLocal> text = holdLoopValue(state, syntax.childA);
   Id<IrLocal> count =
       emitOperation(state, BuiltinOperation::StringLength, intType, {text}, location);
+  Id<IrLocal> end = emitOperation(state, BuiltinOperation::StringSize, intType, {text}, location);
+  Id<IrLocal> isPlain = emitCompare(state, IrOperator::Equal, count, end, location);
   Id<IrLocal> cursor = emitIntConstant(state, intType, 0, location);
-  CountedLoop loop = openCountedLoop(state, count, {}, location);
+  CountedLoop loop{newLoopBlocks(state, location), cursor};
+  goOnBelow(state, loop, end, loop.blocks.body, location);
   Id<IrLocal> address = emitLocalAddress(state, cursor, location);
-  Id<IrLocal> character =
-      emitOperation(state, BuiltinOperation::StringDecode, charType, {text, address}, location);
+  Id<IrLocal> character = emitOperation(state, BuiltinOperation::StringDecode, charType,
+                                        {text, address, isPlain}, location);
   bindLoopVariable(state, infoOf(state, statement).local, character, location);
-  closeCountedLoop(state, loop, syntax.childB, location);
+  lowerLoopBody(state, loop.blocks, syntax.childB, location);
+  closeLoop(state, loop.blocks, location);
   leaveFrame(state, location);
 }
 

@@ -220,6 +220,7 @@ void followNode(Search& search, PathState& state, Id<IrNode> id) {
       state.loaded[operands[0]] = valueOf(state, result);
       return;
     case IrNodeKind::Store:
+      if (node.integer == 1) return;
       takeReference(search, state, id, operands[1], false);
       // The place gives up what it held; whoever has read it has to release it.
       if (const int32_t* old = state.loaded.find(operands[0])) {

@@ -76,23 +76,6 @@ bool findGroup(const ReferenceState& state, HolderFlow& flow, VariableGroup& gro
   return !group.isTooLarge();
 }
 
-/// Adds what is reached through the locals. False when there is too much.
-bool addDerivedLocals(const ReferenceState& state, std::vector<Id<IrLocal>>& locals) {
-  for (size_t i = 0; i < locals.size(); i++) {
-    if (locals.size() > LiveRange::mostLocals) return false;
-    for (Id<IrNode> use : state.localUses[size_t(locals[i].index)]) {
-      const IrNode& node = state.program.nodes[use];
-      if (state.nodeDeleted[use] || !node.destination ||
-          irOperand(state.program, use, 0) != locals[i] || !passesValueOn(state, node) ||
-          std::find(locals.begin(), locals.end(), node.destination) != locals.end()) {
-        continue;
-      }
-      locals.push_back(node.destination);
-    }
-  }
-  return true;
-}
-
 /// Somebody else keeps all that the group gets as long as it is needed.
 bool areSourcesStable(const ReferenceState& state, const VariableGroup& group, Id<Type> type) {
   if (!group.loans.empty() ||

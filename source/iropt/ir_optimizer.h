@@ -5,8 +5,8 @@
 
 namespace rung {
 
-/// Puts the number in place of each field that always holds the one it begins with.
-void replaceSteadyFields(CompilationContext& context, IrProgram& program);
+/// Puts numbers in place of fields and parameters that never get another one.
+void replaceSteadyNumbers(CompilationContext& context, IrProgram& program);
 
 /// Leaves out work on reference counts that cannot be seen: the program prints the same, and its
 /// objects end in the same order.

@@ -35,6 +35,8 @@ struct TextUses {
   std::vector<Id<IrLocal>> names{};       // locals that hold it
   std::vector<ParameterPlace> readers{};  // parameters that get it
   std::vector<Id<IrNode>> copies{};
+  std::vector<Id<IrNode>> compares{};
+  bool isOnlyCompared = true;
   std::vector<Id<IrNode>> counts{};  // add or take a reference
 
   const IrNode& node(Id<IrNode> id) const { return state.program.nodes[id]; }
@@ -53,7 +55,6 @@ struct TextUses {
     return fits ? uses[0] : Id<IrNode>{};
   }
   bool onlyReads(Id<IrNode> use, Id<IrLocal> name) {
-    std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
     switch (node(use).kind) {
       case IrNodeKind::Copy:
       case IrNodeKind::CopyRetain:
@@ -62,11 +63,19 @@ struct TextUses {
         return true;
       case IrNodeKind::Retain:
       case IrNodeKind::Release: counts.push_back(use); return true;
-      case IrNodeKind::Builtin:
-        return readsInside(node(use).builtin) && std::ranges::count(operands, name) == 1;
       case IrNodeKind::Compare:
+        compares.push_back(use);
         return node(use).operation == IrOperator::Equal ||
                node(use).operation == IrOperator::NotEqual;
+      default: isOnlyCompared = false; return onlyLooks(use, name);
+    }
+  }
+  /// The same for other nodes than copies, counts of references and compares.
+  bool onlyLooks(Id<IrNode> use, Id<IrLocal> name) {
+    std::span<const Id<IrLocal>> operands = irOperands(state.program, use);
+    switch (node(use).kind) {
+      case IrNodeKind::Builtin:
+        return readsInside(node(use).builtin) && std::ranges::count(operands, name) == 1;
       case IrNodeKind::ElementAddress: return bool(readBehind(use));
       case IrNodeKind::LocalAddress: {
         Id<IrNode> read = readBehind(use);
@@ -171,6 +180,47 @@ struct TextLender {
     collectChanges(state, range.nodes);
     return isValueStable(state, lent.text) || isKeptInVariable(lent.text, range.nodes);
   }
+  bool isConstant(Id<IrLocal> local) const {
+    Id<IrNode> definition = findSoleDefinition(state, local);
+    return definition && state.program.nodes[definition].kind == IrNodeKind::Constant;
+  }
+  /// Whether the part is compared with texts of the program only, while its limits are known still.
+  bool isOnlyCompared(const TextUses& uses, Id<IrNode> slice) const {
+    auto areKnown = [&](Id<IrNode> compare) {
+      std::span<const Id<IrLocal>> operands = irOperands(state.program, compare);
+      return isConstant(operands[0]) != isConstant(operands[1]);
+    };
+    return uses.isOnlyCompared && std::ranges::all_of(uses.compares, areKnown) &&
+           std::ranges::none_of(irOperands(state.program, slice), [&](Id<IrLocal> local) {
+             return state.writtenLocals.contains(local);
+           });
+  }
+  /// Compares the part where it stands.
+  void comparePart(Id<IrNode> compare, Id<IrNode> slice) {
+    IrProgram& program = state.program;
+    std::vector<Id<IrLocal>> operands(irOperands(program, slice).begin(),
+                                      irOperands(program, slice).end());
+    operands.push_back(
+        irOperand(program, compare, isConstant(irOperand(program, compare, 0)) ? 0 : 1));
+    IrNode& node = program.nodes[compare];
+    IrNode test{.kind = IrNodeKind::Builtin,
+                .builtin = BuiltinOperation::StringPartEquals,
+                .destination = node.destination,
+                .type = boolType,
+                .location = node.location};
+    if (node.operation == IrOperator::Equal) {
+      node = test;
+      return setIrOperands(program, compare, operands);
+    }
+    test.destination = addIrLocal(program, state.currentFunction, boolType, {});
+    insertNode(program, changes, compare, test, operands);
+    node = {.kind = IrNodeKind::Unary,
+            .operation = IrOperator::Not,
+            .destination = node.destination,
+            .type = boolType,
+            .location = node.location};
+    setIrOperands(program, compare, std::vector{test.destination});
+  }
   void lend(Id<IrNode> maker) {
     IrNode& node = state.program.nodes[maker];
     if (changes.removed.contains(maker) || findSoleDefinition(state, node.destination) != maker) {
@@ -192,6 +242,13 @@ struct TextLender {
     bool takesBytes = node.builtin == BuiltinOperation::StringBytes;
     if (takesBytes) findSlice(state, lent);
     if (!staysMeanwhile(lent, uses.names)) return;
+    if (!takesBytes && isOnlyCompared(uses, maker)) {
+      for (Id<IrNode> compare : uses.compares) comparePart(compare, maker);
+      for (Id<IrNode> id : uses.copies) changes.removed.add(id);
+      for (Id<IrNode> id : lent.counts) changes.removed.add(id);
+      changes.removed.add(maker);
+      return;
+    }
     node.builtin =
         takesBytes ? BuiltinOperation::StringLendBytes : BuiltinOperation::StringLendPart;
     node.integer = 1;

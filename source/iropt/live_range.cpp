@@ -1,5 +1,9 @@
 #include "iropt/live_range.h"
 
+#include <algorithm>
+
+#include "iropt/reference_queries.h"
+
 namespace rung {
 namespace {
 
@@ -53,6 +57,22 @@ uint64_t walkBack(LiveSearch& search, int32_t block, bool collects) {
 }
 
 }  // namespace
+
+bool addDerivedLocals(const ReferenceState& state, std::vector<Id<IrLocal>>& locals) {
+  for (size_t i = 0; i < locals.size(); i++) {
+    if (locals.size() > LiveRange::mostLocals) return false;
+    for (Id<IrNode> use : state.localUses[size_t(locals[i].index)]) {
+      const IrNode& node = state.program.nodes[use];
+      if (state.nodeDeleted[use] || !node.destination ||
+          irOperand(state.program, use, 0) != locals[i] || !passesValueOn(state, node) ||
+          std::find(locals.begin(), locals.end(), node.destination) != locals.end()) {
+        continue;
+      }
+      locals.push_back(node.destination);
+    }
+  }
+  return true;
+}
 
 bool findLiveRange(const ReferenceState& state, HolderFlow& flow, LiveRange& range) {
   if (range.locals.size() > LiveRange::mostLocals) return false;

@@ -14,6 +14,8 @@ struct LiveRange {
   bool readsZero = false;  // a local is read where it has no value yet, or no more
 };
 
+/// Adds what is reached through the locals. False when there is too much.
+bool addDerivedLocals(const ReferenceState& state, std::vector<Id<IrLocal>>& locals);
 /// Fills in the rest for `locals`. False when the search takes too long.
 bool findLiveRange(const ReferenceState& state, HolderFlow& flow, LiveRange& range);
 

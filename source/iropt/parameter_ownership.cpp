@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "iropt/known_calls.h"
 #include "iropt/node_changes.h"
 #include "iropt/reference_queries.h"
 #include "iropt/value_receivers.h"
@@ -55,45 +56,14 @@ struct OwnershipSearch {
 
 const IrNode& nodeOf(const ReferenceState& state, Id<IrNode> id) { return state.program.nodes[id]; }
 
-/// Functions that are only called where this pass sees it.
 void findCandidates(OwnershipSearch& search) {
   ReferenceState& state = search.state;
   const IrProgram& program = state.program;
+  search.isCandidate = findFunctionsWithKnownCalls(state);
   for (Id<IrFunction> id : program.functions.ids()) {
     const IrFunction& function = program.functions[id];
-    // The core library is also called by generated code.
-    search.isCandidate[id] = function.kind == IrFunctionKind::Ordinary &&
-                             !function.blocks.empty() &&
-                             !isCoreModule(state.context, function.module);
+    if (function.kind != IrFunctionKind::Ordinary) search.isCandidate[id] = false;
     search.keptAt[id].resize(size_t(function.parameterCount));
-  }
-  auto exclude = [&](Id<IrFunction> function) {
-    if (function) search.isCandidate[function] = false;
-  };
-  for (const IrFunction& function : program.functions) {
-    for (Id<IrBlock> block : function.blocks) {
-      for (Id<IrNode> id : program.blocks[block].nodes) {
-        const IrNode& node = program.nodes[id];
-        bool isTask =
-            node.kind == IrNodeKind::Builtin && (node.builtin == BuiltinOperation::TaskStart ||
-                                                 node.builtin == BuiltinOperation::TaskCall);
-        if (isTask || node.kind == IrNodeKind::FunctionReference) exclude({node.target});
-      }
-    }
-  }
-  exclude(program.entry);
-  for (Id<IrFunction> function : program.exportedFunctions) exclude(function);
-  for (const IrImplementation& row : program.implementations) {
-    for (Id<IrFunction> function : row.functions) exclude(function);
-  }
-  for (const IrRecord& record : program.records) {
-    for (Id<IrFunction> function :
-         {record.destroy, record.finalizer, record.toText, record.equals, record.lessThan}) {
-      exclude(function);
-    }
-  }
-  for (const TaskLoop& loop : program.taskLoops) {
-    if (loop.call) exclude({nodeOf(state, loop.call).target});
   }
 }
 

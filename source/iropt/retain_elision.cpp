@@ -6,8 +6,9 @@
 #include "iropt/exchanged_values.h"
 #include "iropt/kept_objects.h"
 #include "iropt/known_empty_locals.h"
-#include "iropt/lent_texts.h"
+#include "iropt/lent_elements.h"
 #include "iropt/lent_records.h"
+#include "iropt/lent_texts.h"
 #include "iropt/map_lists.h"
 #include "iropt/map_walks.h"
 #include "iropt/new_entries.h"
@@ -446,6 +447,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   renewTexts(state);
   renewEntries(state);
   addNewEntries(state, flow);
+  lendElementsToArrays(state, flow);
   walkMapsByPosition(state, flow);
   rebuildBlocks(state);
   makeRecordViews(state, flow);

@@ -35,30 +35,7 @@ bool isFieldKept(const ReferenceState& state, Id<Type> record, int32_t field) {
 
 bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth);
 
-/// The local is an array of the function's own, `[above, here, below]`, that changes only where the
-/// function stores an element.
-bool isOwnArray(const ReferenceState& state, Id<IrLocal> local) {
-  auto node = [&](Id<IrNode> id) -> const IrNode& { return state.program.nodes[id]; };
-  auto usesOf = [&](Id<IrNode> id) -> const std::vector<Id<IrNode>>& {
-    return state.localUses[size_t(node(id).destination.index)];
-  };
-  auto isAccess = [&](Id<IrNode> id) {
-    return node(id).kind == IrNodeKind::Load || node(id).kind == IrNodeKind::Store;
-  };
-  auto findsElement = [&](Id<IrNode> id) {
-    return node(id).kind == IrNodeKind::ElementAddress && std::ranges::all_of(usesOf(id), isAccess);
-  };
-  return !isParameter(state, local) &&
-         std::ranges::all_of(state.localDefinitions[size_t(local.index)],
-                             [&](Id<IrNode> id) { return node(id).kind == IrNodeKind::Default; }) &&
-         std::ranges::all_of(state.localUses[size_t(local.index)], [&](Id<IrNode> id) {
-           return node(id).kind == IrNodeKind::Release ||
-                  (node(id).kind == IrNodeKind::LocalAddress &&
-                   std::ranges::all_of(usesOf(id), findsElement));
-         });
-}
-
-/// The address is that of such an array, which stays for as long as the nodes run.
+/// The address is that of an array of the function's own, which stays for as long as the nodes run.
 bool isInOwnArray(const ReferenceState& state, Id<IrLocal> address) {
   Id<IrNode> definition = findSoleDefinition(state, address);
   if (!definition || state.program.nodes[definition].kind != IrNodeKind::LocalAddress) return false;
@@ -127,6 +104,27 @@ bool isReferenceStable(const ReferenceState& state, Id<IrLocal> value, int depth
 }
 
 }  // namespace
+
+bool isOwnArray(const ReferenceState& state, Id<IrLocal> local) {
+  auto node = [&](Id<IrNode> id) -> const IrNode& { return state.program.nodes[id]; };
+  auto usesOf = [&](Id<IrNode> id) -> const std::vector<Id<IrNode>>& {
+    return state.localUses[size_t(node(id).destination.index)];
+  };
+  auto isAccess = [&](Id<IrNode> id) {
+    return node(id).kind == IrNodeKind::Load || node(id).kind == IrNodeKind::Store;
+  };
+  auto findsElement = [&](Id<IrNode> id) {
+    return node(id).kind == IrNodeKind::ElementAddress && std::ranges::all_of(usesOf(id), isAccess);
+  };
+  return !isParameter(state, local) &&
+         std::ranges::all_of(state.localDefinitions[size_t(local.index)],
+                             [&](Id<IrNode> id) { return node(id).kind == IrNodeKind::Default; }) &&
+         std::ranges::all_of(state.localUses[size_t(local.index)], [&](Id<IrNode> id) {
+           return node(id).kind == IrNodeKind::Release ||
+                  (node(id).kind == IrNodeKind::LocalAddress &&
+                   std::ranges::all_of(usesOf(id), findsElement));
+         });
+}
 
 void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes, ChangeView view) {
   state.writtenLocals.clear();

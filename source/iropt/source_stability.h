@@ -12,6 +12,10 @@ enum class ChangeView : uint8_t { All, References };
 void collectChanges(ReferenceState& state, std::span<const Id<IrNode>> nodes,
                     ChangeView view = ChangeView::All);
 
+/// The local is an array of the function's own, `[above, here, below]`, that changes only where the
+/// function stores an element.
+bool isOwnArray(const ReferenceState& state, Id<IrLocal> local);
+
 /// Nothing in the range adds entries to a map while a loop goes through it by way of one of the
 /// locals. Otherwise the loop has to count as a holder of the map, which then numbers its entries.
 /// Calls `collectChanges` for that.

@@ -1,18 +1,16 @@
-#include <bit>
-
-#include "ir/analysis_state.h"
 #include "iropt/ir_optimizer.h"
+#include "iropt/steady_numbers.h"
 #include "model/declaration_queries.h"
 #include "model/type_queries.h"
 
 namespace rung {
 namespace {
 
-constexpr int maximumCopies = 4;
+constexpr int maximumRounds = 4;
 
 /// What the program does with one field.
 struct FieldUses {
-  Id<IrNode> initial{};  // the constant that new records begin with
+  Id<IrNode> number{};  // the constant that it gets
   bool changes = false;
   std::vector<Id<IrNode>> reads{};
 };
@@ -27,29 +25,11 @@ struct SteadySearch {
   }
 };
 
-/// The number that a local always holds; none for all others.
-Id<IrNode> numberIn(const SteadySearch& search, Id<IrLocal> local) {
-  for (int copies = 0; copies < maximumCopies; copies++) {
-    const std::vector<Id<IrNode>>& nodes = search.state.localDefinitions[size_t(local.index)];
-    if (nodes.size() != 1) return {};
-    const IrNode& node = search.node(nodes[0]);
-    if (node.kind == IrNodeKind::Constant && !node.isZero && !node.string) return nodes[0];
-    if (node.kind != IrNodeKind::Copy) return {};
-    local = search.operand(nodes[0], 0);
-  }
-  return {};
-}
-
-bool isSameNumber(const IrNode& a, const IrNode& b) {
-  return a.type == b.type && a.integer == b.integer &&
-         std::bit_cast<int64_t>(a.real) == std::bit_cast<int64_t>(b.real);
-}
-
-/// Every record gets the value before anybody sees it.
-void noteInitialStore(const SteadySearch& search, FieldUses& field, Id<IrNode> store) {
-  Id<IrNode> number = numberIn(search, search.operand(store, 1));
-  if (!field.initial) field.initial = number;
-  field.changes |= !number || !isSameNumber(search.node(number), search.node(field.initial));
+/// Every record gets a value before anybody reads it.
+void noteStore(const SteadySearch& search, FieldUses& field, Id<IrNode> store) {
+  Id<IrNode> number = numberIn(search.state, search.operand(store, 1));
+  if (!field.number) field.number = number;
+  field.changes |= !number || !isSameNumber(search.node(number), search.node(field.number));
 }
 
 /// Foreign functions may fill the records that they are given.
@@ -70,15 +50,14 @@ void noteNode(SteadySearch& search, Id<IrNode> id) {
   Id<Type> type = currentLocalType(search.state, search.operand(id, 0));
   FieldUses& field = search.fields[fieldLocation(search.state, type, node.target)];
   if (isRead) return field.reads.push_back(id);
-  const IrProgram& program = search.state.program;
   size_t place = size_t(node.destination.index);
   field.changes |= search.state.localDefinitions[place].size() != 1;
   for (Id<IrNode> use : search.state.localUses[place]) {
     if (search.node(use).kind == IrNodeKind::Load) {
       field.reads.push_back(use);
-    } else if (search.node(use).kind == IrNodeKind::Store && program.initialStores.contains(use) &&
+    } else if (search.node(use).kind == IrNodeKind::Store &&
                search.operand(use, 1) != node.destination) {
-      noteInitialStore(search, field, use);
+      noteStore(search, field, use);
     } else {
       field.changes = true;
     }
@@ -93,11 +72,9 @@ bool isRecordOfProgram(const CompilationContext& context, AbstractLocation field
          context.declarations[id].node && !isLibraryDeclaration(context, id);
 }
 
-}  // namespace
-
-void replaceSteadyFields(CompilationContext& context, IrProgram& program) {
-  if (!program.exportedFunctions.empty()) return;  // foreign code may bring records of its own
-  AnalysisState state(program, context);
+/// Puts the number in place of each field that gets no other. True when there are some.
+bool replaceFields(AnalysisState& state) {
+  IrProgram& program = state.program;
   SteadySearch search{state};
   for (Id<IrFunction> function : program.functions.ids()) {
     buildDefUseLists(state, function);
@@ -105,18 +82,33 @@ void replaceSteadyFields(CompilationContext& context, IrProgram& program) {
       for (Id<IrNode> node : program.blocks[block].nodes) noteNode(search, node);
     }
   }
+  bool found = false;
   for (const auto& [location, field] : search.fields) {
     const FieldUses* record = search.fields.find(location | wholeRecordField);
-    if (field.changes || !field.initial || (record != nullptr && record->changes) ||
-        !isRecordOfProgram(context, location)) {
+    if (field.changes || !field.number || (record != nullptr && record->changes) ||
+        !isRecordOfProgram(state.context, location)) {
       continue;
     }
+    found |= !field.reads.empty();
     for (Id<IrNode> read : field.reads) {
-      IrNode constant = program.nodes[field.initial];
+      IrNode constant = program.nodes[field.number];
       constant.destination = program.nodes[read].destination;
       constant.location = program.nodes[read].location;
       program.nodes[read] = constant;
     }
+  }
+  return found;
+}
+
+}  // namespace
+
+void replaceSteadyNumbers(CompilationContext& context, IrProgram& program) {
+  if (!program.exportedFunctions.empty()) return;  // foreign code may bring records of its own
+  AnalysisState state(program, context);
+  // What is known of one may tell something about the other.
+  for (int round = 0; round < maximumRounds; round++) {
+    replaceSteadyArguments(state);
+    if (!replaceFields(state)) break;
   }
 }
 

@@ -169,13 +169,20 @@ bool isOwnText(const AppendState& state, const AppendingLoop& found) {
          !state.sharedSlots.contains(found.object);
 }
 
+/// The calls of a loop that append nothing.
+struct OtherCalls {
+  int usual = 0;
+  int rare = 0;
+};
+
 /// Other functions cannot tell how far a text has grown that only a variable of this one holds.
 bool mayCallOthers(const AppendState& state, int index, std::span<const AppendingLoop> found,
-                   int calls) {
-  if (calls == 0) return true;
+                   OtherCalls calls) {
+  bool isOwn =
+      std::ranges::all_of(found, [&](const auto& object) { return isOwnText(state, object); });
+  if (calls.usual == 0) return calls.rare == 0 || isOwn;
   const NaturalLoop& loop = state.loops[size_t(index)];
-  return calls <= maximumOtherCalls && loop.blocks.size() <= maximumBlocks &&
-         std::ranges::all_of(found, [&](const auto& object) { return isOwnText(state, object); }) &&
+  return isOwn && calls.usual <= maximumOtherCalls && loop.blocks.size() <= maximumBlocks &&
          std::ranges::all_of(
              loop.blocks, [&](int block) { return state.nest.innermost[size_t(block)] == index; });
 }
@@ -185,12 +192,13 @@ std::vector<AppendingLoop> examineLoop(const AppendState& state, int index) {
   const LirOptimizer& optimizer = state.optimizer;
   const NaturalLoop& loop = state.loops[size_t(index)];
   std::vector<AppendingLoop> found;
-  int otherCalls = 0;
+  OtherCalls otherCalls;
   for (int block : loop.blocks) {
+    bool isRare = nodeAt(optimizer, nodesAt(optimizer, block).back()).isSlowPath;
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
       if (nodeAt(optimizer, id).kind != LirOpKind::Call) continue;
       if (pushedBytes(optimizer, id) == 0 && !isShortTextAppend(optimizer, id)) {
-        otherCalls++;
+        (isRare || nodeAt(optimizer, id).isSlowPath ? otherCalls.rare : otherCalls.usual)++;
       } else if (!noteAppend(optimizer, loop, found, optimizer.graph.blocks[size_t(block)], id)) {
         return {};
       }

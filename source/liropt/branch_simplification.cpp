@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <bit>
 #include <optional>
 
 #include "liropt/compare_bounds.h"
@@ -126,6 +127,92 @@ bool mergeRangeCheck(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& si
   }
   moveEdge(graph, optimizer.blockPosition[block], innerPosition,
            optimizer.blockPosition[branch.target]);
+  return true;
+}
+
+/// The end of a block that asks whether a value is a constant.
+struct EqualTest {
+  Choice choice;
+  Id<LirNode> value{};
+  uint64_t constant = 0;
+  Id<LirBlock> same{};
+  Id<LirBlock> other{};
+
+  explicit operator bool() const { return bool(value); }
+};
+
+EqualTest equalTestOf(const LirOptimizer& optimizer, Id<LirBlock> block) {
+  Choice choice = choiceOf(optimizer, block);
+  if (!choice || choice.whenTrue == choice.whenFalse) return {};
+  const LirNode& compare = nodeAt(optimizer, choice.condition);
+  if (compare.kind != LirOpKind::IntCompare || !isIntConstant(optimizer, compare.b)) return {};
+  LirCompareCode code = compareCode(compare);
+  bool asksForOther = code == LirCompareCode::NotEqual;
+  if ((code != LirCompareCode::Equal && !asksForOther) ||
+      nodeAt(optimizer, compare.a).type == LirValueType::Pointer) {
+    return {};
+  }
+  EqualTest test{.choice = choice,
+                 .value = compare.a,
+                 .constant = truncateUnsigned(uint64_t(signedConstant(optimizer, compare.b)),
+                                              bitsOf(nodeAt(optimizer, compare.a).type)),
+                 .same = choice.whenTrue,
+                 .other = choice.whenFalse};
+  if (asksForOther) std::swap(test.same, test.other);
+  return test;
+}
+
+/// Makes one test of "x == 97 or x == 65", whose numbers differ in one bit. Longer chains are left
+/// to those who find a table for them.
+bool joinEqualTests(LirOptimizer& optimizer, Id<LirBlock> block, SingleUses& singleUses) {
+  EqualTest first = equalTestOf(optimizer, block);
+  if (!first || first.other == block || predecessorsOf(optimizer, first.other).size() != 1) {
+    return false;
+  }
+  Id<LirBlock> inner = first.other;
+  EqualTest second = equalTestOf(optimizer, inner);
+  const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, inner);
+  auto asksAgain = [&](Id<LirBlock> near) {
+    return equalTestOf(optimizer, near).value == first.value;
+  };
+  bool isPair = second && second.value == first.value && second.same == first.same &&
+                second.other != inner && second.other != block && nodes.size() >= 2 &&
+                nodes[nodes.size() - 2] == second.choice.condition &&
+                singleUses.contains(second.choice.condition) &&
+                std::all_of(nodes.begin(), nodes.end() - 2,
+                            [&](Id<LirNode> node) { return isIntConstant(optimizer, node); }) &&
+                !asksAgain(second.other) &&
+                std::ranges::none_of(predecessorsOf(optimizer, block), [&](int before) {
+                  return asksAgain(optimizer.graph.blocks[size_t(before)]);
+                });
+  uint64_t difference = first.constant ^ second.constant;
+  if (!isPair || !std::has_single_bit(difference)) return false;
+  LowIrModule& module = optimizer.module;
+  for (Id<LirNode> phi : lirBlockPhis(module, first.same)) {
+    const LirNode& node = nodeAt(optimizer, phi);
+    if (resolveValue(optimizer, lirPhiValueFor(module, node, block)) !=
+        resolveValue(optimizer, lirPhiValueFor(module, node, inner))) {
+      return false;
+    }
+  }
+  LirValueType type = nodeAt(optimizer, first.value).type;
+  auto number = [&](uint64_t bits) {
+    return makeIntConstant(optimizer, type, truncateSigned(int64_t(bits), bitsOf(type)));
+  };
+  Id<LirNode> rest = lirAppendNode(module, LirOpKind::And, type, first.value, number(~difference));
+  Id<LirNode> compare =
+      newCompare(optimizer, LirCompareCode::Equal, rest, number(first.constant & ~difference));
+  std::vector<Id<LirNode>> moved(nodes.begin(), nodes.end() - 2);
+  moved.insert(moved.end(), {rest, compare});
+  insertBeforeTerminator(optimizer, block, moved);
+  LirNode& branch = nodeAt(optimizer, first.choice.node);
+  branch.a = compare;
+  branch.target = first.same;
+  branch.falseTarget = second.other;
+  replacePhiBlocks(optimizer, second.other, inner, block);
+  dropPhiIncoming(optimizer, first.same, inner);
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
   return true;
 }
 
@@ -344,6 +431,18 @@ bool mergeRangeChecks(LirOptimizer& optimizer) {
   }
   if (changed) removeUnreachableBlocks(optimizer);
   placeNewConstants(optimizer);
+  return changed;
+}
+
+bool joinTestsOfLetters(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  bool changed = false;
+  SingleUses singleUses(optimizer);
+  for (Id<LirBlock> block : std::vector(optimizer.graph.blocks)) {
+    if (optimizer.blockPosition[block] >= 0)
+      changed |= joinEqualTests(optimizer, block, singleUses);
+  }
+  if (changed) placeNewConstants(optimizer);
   return changed;
 }
 

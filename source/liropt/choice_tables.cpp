@@ -245,9 +245,10 @@ Id<LirNode> returnedBehind(const LirOptimizer& optimizer, const WayOut& out) {
 }
 
 bool fitsTable(const LirOptimizer& optimizer, Id<LirNode> value) {
-  return isIntConstant(optimizer, value) &&
-         nodeAt(optimizer, value).type != LirValueType::Pointer &&
-         nodeAt(optimizer, value).immediate >= 0 && nodeAt(optimizer, value).immediate <= UINT8_MAX;
+  if (!isIntConstant(optimizer, value)) return false;
+  int64_t number = signedConstant(optimizer, value);
+  return nodeAt(optimizer, value).type != LirValueType::Pointer && number >= INT32_MIN &&
+         number <= INT32_MAX;
 }
 
 /// Whether numbers that a table can hold are all that tells the ways apart.
@@ -309,7 +310,7 @@ std::optional<ChoiceTable> tabulate(const LirOptimizer& optimizer, const TestReg
 /// A number for each way out.
 using WayNumbers = std::vector<int64_t>;
 
-/// What `valueOf` finds for the ways; none unless these are constants that fit into a byte.
+/// What `valueOf` finds for the ways; none unless a table can hold all of it.
 template <typename ValueOf>
 std::optional<WayNumbers> constantsOf(const LirOptimizer& optimizer,
                                       const std::vector<WayOut>& outs, ValueOf valueOf) {
@@ -317,9 +318,27 @@ std::optional<WayNumbers> constantsOf(const LirOptimizer& optimizer,
   for (const WayOut& out : outs) {
     Id<LirNode> value = valueOf(out);
     if (!fitsTable(optimizer, value)) return {};
-    numbers.push_back(nodeAt(optimizer, value).immediate);
+    numbers.push_back(signedConstant(optimizer, value));
   }
   return numbers;
+}
+
+/// In what form a table holds the numbers.
+struct TableForm {
+  LirValueType type = LirValueType::Int8;
+  bool isSigned = false;
+
+  int bytes() const { return sizeOf(type); }
+};
+
+TableForm findTableForm(const WayNumbers& numbers) {
+  auto [least, greatest] = std::ranges::minmax(numbers);
+  bool isSigned = least < 0;
+  for (LirValueType type : {LirValueType::Int8, LirValueType::Int16}) {
+    int64_t limit = int64_t(1) << (bitsOf(type) - (isSigned ? 1 : 0));
+    if (greatest < limit && least >= -limit) return {type, isSigned};
+  }
+  return {LirValueType::Int32, isSigned};
 }
 
 /// Puts the number of the way that the root takes behind what the block does.
@@ -346,27 +365,42 @@ class TableReader {
   }
 
   Id<LirNode> read(const WayNumbers& numbers, LirValueType type) {
-    Bytes bytes;
-    for (uint8_t way : table_.ways) bytes.push_back(uint8_t(numbers[way]));
-    LowIrModule& module = optimizer_.module;
-    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
-    Text name(joinTexts(choiceTablePrefix, hashFnv1a(hashOffsetBasis, text)));
-    Id<LirSymbol> symbol = lirFindSymbol(module, name);
-    if (!symbol) symbol = module.globals[lirNewGlobal(module, name, bytes, 0, 1, true)].symbol;
+    TableForm form = findTableForm(numbers);
     std::vector<Id<LirNode>> nodes;
     NodeWriter writer{optimizer_, &nodes};
     Id<LirNode> start = writer.write(LirOpKind::SymbolAddress, LirValueType::Pointer);
-    nodeAt(optimizer_, start).symbol = symbol;
-    Id<LirNode> place = writer.write(LirOpKind::Offset, LirValueType::Pointer, start, index_);
-    Id<LirNode> number = writer.write(LirOpKind::Load, LirValueType::Int8, place);
-    nodeAt(optimizer_, number).immediate = std::ranges::max(numbers) <= 1;
-    if (type != LirValueType::Int8) number = writer.write(LirOpKind::ZeroExtend, type, number);
+    nodeAt(optimizer_, start).symbol = tableOf(numbers, form);
+    Id<LirNode> distance = index_;
+    if (form.bytes() > 1) {
+      distance = writer.compute(LirOpKind::Multiply, index_, writer.number(form.bytes()));
+    }
+    Id<LirNode> place = writer.write(LirOpKind::Offset, LirValueType::Pointer, start, distance);
+    Id<LirNode> number = writer.write(LirOpKind::Load, form.type, place);
+    auto [least, greatest] = std::ranges::minmax(numbers);
+    nodeAt(optimizer_, number).immediate = least >= 0 && greatest <= 1;
+    if (type != form.type) {
+      number =
+          writer.write(form.isSigned ? LirOpKind::SignExtend : LirOpKind::ZeroExtend, type, number);
+    }
     insertBeforeTerminator(optimizer_, block_, nodes);
     growNodeTables(optimizer_);
     return number;
   }
 
  private:
+  Id<LirSymbol> tableOf(const WayNumbers& numbers, TableForm form) {
+    Bytes bytes;
+    for (uint8_t way : table_.ways) {
+      for (int i = 0; i < form.bytes(); i++) bytes.push_back(uint8_t(numbers[way] >> (8 * i)));
+    }
+    LowIrModule& module = optimizer_.module;
+    std::string_view text(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    Text name(joinTexts(choiceTablePrefix, hashFnv1a(hashOffsetBasis, text)));
+    Id<LirSymbol> symbol = lirFindSymbol(module, name);
+    if (symbol) return symbol;
+    return module.globals[lirNewGlobal(module, name, bytes, 0, 1, true)].symbol;
+  }
+
   LirOptimizer& optimizer_;
   Id<LirBlock> block_{};
   const ChoiceTable& table_;

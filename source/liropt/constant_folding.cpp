@@ -697,6 +697,28 @@ bool foldConstantCopy(FoldState& state, Id<LirNode> id) {
   return true;
 }
 
+/// Memory that is filled with a known number of known bytes needs no routine.
+bool foldFilledMemory(FoldState& state, Id<LirNode> id) {
+  LirNode& node = state.optimizer.module.nodes[id];
+  if (LirIntrinsicKind(node.code) != LirIntrinsicKind::FillMemory) return false;
+  auto operand = [&](int64_t i) {
+    return state.resolved(lirOperand(state.optimizer.module, node, i));
+  };
+  const LirNode& byte = state.at(operand(1));
+  const LirNode& count = state.at(operand(2));
+  Id<LirNode> address = operand(0);
+  if (byte.kind != LirOpKind::IntConstant || count.kind != LirOpKind::IntConstant ||
+      count.immediate < 1 || state.at(address).type != LirValueType::Pointer) {
+    return false;
+  }
+  node.immediate = count.immediate;
+  node.code = uint8_t(byte.immediate);
+  node.kind = LirOpKind::Fill;
+  node.a = address;
+  node.operands = {};
+  return true;
+}
+
 bool foldConstantLoad(FoldState& state, Id<LirNode> id) {
   const LirNode& node = state.at(id);
   std::span<const uint8_t> data = findConstantBytes(state, node.a, sizeOf(node.type));
@@ -728,6 +750,7 @@ bool foldConstantOperation(FoldState& state, Id<LirNode> id, Id<LirBlock> block)
     case LirOpKind::Offset: return foldOffset(state, id);
     case LirOpKind::Load: return foldConstantLoad(state, id);
     case LirOpKind::Copy: return foldConstantCopy(state, id);
+    case LirOpKind::Intrinsic: return foldFilledMemory(state, id);
     case LirOpKind::FloatAdd:
     case LirOpKind::FloatSubtract: return foldFloatOperation(state, id) || foldFloatSum(state, id);
     case LirOpKind::FloatMultiply:

@@ -134,6 +134,8 @@ void finishLoops(LirOptimizer& optimizer) {
     runPass(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
     runPass(optimizer, "rotateLoops", rotateLoops, simplify);
     mergeEqualValues(optimizer);
+    // What counts letters and what counts bytes is the same in plain texts.
+    runPass(optimizer, "mergeEqualPhis", mergeEqualPhis, simplify);
   }
   if (runPass(optimizer, "flattenStateTables", flattenStateTables, simplify)) {
     mergeEqualValues(optimizer);
@@ -154,6 +156,7 @@ void finishLoops(LirOptimizer& optimizer) {
   if (unrolled) {
     // The copies find the elements of small arrays at fixed places.
     turnSlotsIntoValues(optimizer);
+    runPass(optimizer, "dropOverwrittenFills", dropOverwrittenFills);
     hoistFromCopies(optimizer);
   }
   if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
@@ -257,6 +260,10 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   changed |= runPass(optimizer, "makeConstantData", makeConstantData);
   if (runPass(optimizer, "takeChoicesFromTables", takeChoicesFromTables, simplify)) {
     mergeEqualValues(optimizer);
+    changed = true;
+  }
+  if (runPass(optimizer, "joinTestsOfLetters", joinTestsOfLetters, simplify)) {
+    runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
     changed = true;
   }
   changed |= runPass(optimizer, "separateFirstReturn", separateFirstReturn, simplify);

@@ -143,10 +143,16 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
                      : optimizer.module.functions[optimizer.function].isRare ? maximumRareCost
                                                                              : INT64_MAX;
   if (facts.cost > mostHere && !isOnlyUse(optimizer, callee, place)) return false;
-  if (callee == optimizer.known.stringAt) return false;  // see `inlineTextReads`
+  // See `inlineTextReads`; the search for a letter stays beside what mostly runs.
+  if (callee == optimizer.known.stringAt || callee == optimizer.known.stringFindChar) return false;
   if (callee == optimizer.known.stringAppendChar && place.inLoop &&
       place.allCalls <= maximumCallsBesideAppend) {
     return false;  // see `shortenAppends`
+  }
+  // Most of its code is for the longer ones of the numbers that it takes.
+  if (callee == optimizer.known.numberLetters &&
+      (place.inLoop || optimizer.module.functions[optimizer.function].text.empty())) {
+    return true;
   }
   if (facts.cost <= limits.any &&
       (facts.isLeaf || place.inLoop || facts.cost <= maximumDoomedCost)) {

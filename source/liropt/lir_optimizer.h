@@ -78,6 +78,7 @@ struct KnownFunctions {
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringFindChar{};
   Id<LirFunction> stringEquals{};
+  Id<LirFunction> stringPartEquals{};
   Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};
   Id<LirFunction> listReserve{};

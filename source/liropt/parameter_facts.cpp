@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "lir/runtime_functions.h"
 #include "lir/symbol_names.h"
 #include "liropt/module_passes.h"
@@ -144,6 +146,51 @@ void findWrittenBytes(ParameterState& state, Id<LirFunction> id) {
   }
 }
 
+/// Finds the parameters whose memory the first block writes from the start on, before anything
+/// reads it.
+void findFirstWrites(ParameterState& state, Id<LirFunction> id) {
+  struct Range {
+    int64_t offset = 0;
+    int64_t end = 0;
+  };
+  LirOptimizer& optimizer = state.optimizer;
+  const LirFunction& function = optimizer.module.functions[id];
+  std::vector<ParameterFacts>& facts = optimizer.facts[id].parameters;
+  std::vector<std::vector<Range>> writes(facts.size());
+  std::vector<uint8_t> isRead(facts.size());
+  optimizer.function = id;
+  markParameters(state, function);
+  auto parameterOf = [&](Id<LirNode> value) {
+    return value ? state.markOf(value) - state.firstMark - 1 : -1;
+  };
+  for (Id<LirNode> at : nodesOf(optimizer, function.blocks[0])) {
+    const LirNode& node = nodeAt(optimizer, at);
+    bool isStore = node.kind == LirOpKind::Store;
+    Id<LirNode> to;
+    if (isStore) to = node.b;
+    if (node.kind == LirOpKind::Copy || node.kind == LirOpKind::Fill) to = node.a;
+    for (Id<LirNode> value : lirUsedValues(optimizer.module, node)) {
+      int index = parameterOf(value);
+      if (index >= 0 && value != to && node.kind != LirOpKind::Offset) isRead[size_t(index)] = 1;
+    }
+    if (int index = parameterOf(to); index >= 0 && isRead[size_t(index)] == 0) {
+      SplitAddress address = splitAddress(optimizer, to);
+      if (nodeAt(optimizer, address.base).kind != LirOpKind::Parameter) continue;
+      int64_t size = isStore ? sizeOf(node.type) : node.immediate;
+      writes[size_t(index)].push_back({address.offset, address.offset + size});
+    }
+  }
+  for (size_t i = 0; i < facts.size(); i++) {
+    std::ranges::sort(writes[i], {}, &Range::offset);
+    int64_t end = 0;
+    for (const Range& range : writes[i]) {
+      if (range.offset > end) break;
+      end = std::max(end, range.end);
+    }
+    if (facts[i].writtenBytes == 0) facts[i].writtenBytes = end;
+  }
+}
+
 /// Callers that take in the body go on knowing the values of the program.
 void markCountStores(LirOptimizer& optimizer, Id<LirFunction> retain) {
   LowIrModule& module = optimizer.module;
@@ -240,7 +287,9 @@ void findParameterFacts(LirOptimizer& optimizer, std::span<const Id<LirFunction>
     }
   }
   for (Id<LirFunction> id : module.functions.ids()) {
-    if (!module.functions[id].blocks.empty()) findWrittenBytes(state, id);
+    if (module.functions[id].blocks.empty()) continue;
+    findWrittenBytes(state, id);
+    findFirstWrites(state, id);
   }
   findCountingFunctions(optimizer);
 }

@@ -118,6 +118,10 @@ bool reloadForSearches(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
+/// Lets slots that are copied to each other be one where they are not needed at once.
+bool joinSlots(LirOptimizer& optimizer);
+/// Drops what fills slots that are then written as a whole. Slots can be joined no more then.
+bool dropOverwrittenFills(LirOptimizer& optimizer);
 /// The text when the value is a constant; null for others.
 const Text* findKnownText(const LirOptimizer& optimizer, Id<LirNode> value);
 /// The same for texts that fit into a word.
@@ -224,6 +228,8 @@ bool selectSteadyValues(LirOptimizer& optimizer);
 bool selectTruths(LirOptimizer& optimizer);
 /// Adds the lowest bit of a number where it chooses between numbers that follow each other.
 bool addLowestBits(LirOptimizer& optimizer);
+/// Asks once whether a letter is one of two that differ in one bit, such as "a" and "A".
+bool joinTestsOfLetters(LirOptimizer& optimizer);
 bool threadConstantPhiBranches(LirOptimizer& optimizer);
 /// Branches on compares where they are made instead of on what several of them have left. Fewer
 /// choices can become selects then.
@@ -256,7 +262,8 @@ bool keepWhatChoicesRead(LirOptimizer& optimizer);
 bool separateLongSearches(LirOptimizer& optimizer);
 /// Adds first what does not wait for the last round of a loop. What numbers values undoes this.
 bool orderSums(LirOptimizer& optimizer);
-/// Gives loops over ranges whose step is a variable a copy for the way up.
+/// Gives loops over ranges whose step is a variable a copy for the way up, and small loops over the
+/// letters of texts one for texts of one-byte letters.
 bool separateDirections(LirOptimizer& optimizer);
 /// Lets the counters of loops keep their registers from round to round. What numbers values undoes
 /// this.

@@ -24,10 +24,13 @@ constexpr RuntimeFunction makingFunctions[] = {
 /// Functions of the library that have no effect but their result. What some of them keep in memory
 /// is their own.
 constexpr RuntimeFunction pureFunctions[] = {
-    RuntimeFunction::FloatPow,    RuntimeFunction::MathSin,        RuntimeFunction::MathCos,
-    RuntimeFunction::MathTan,     RuntimeFunction::MathExp,        RuntimeFunction::MathLog,
-    RuntimeFunction::MathAtan2,   RuntimeFunction::StringFindChar, RuntimeFunction::MapFindWord,
-    RuntimeFunction::MapFindText, RuntimeFunction::MapFindPair,    RuntimeFunction::MapFindWords,
+    RuntimeFunction::FloatPow,         RuntimeFunction::MathSin,
+    RuntimeFunction::MathCos,          RuntimeFunction::MathTan,
+    RuntimeFunction::MathExp,          RuntimeFunction::MathLog,
+    RuntimeFunction::MathAtan2,        RuntimeFunction::StringFindChar,
+    RuntimeFunction::MapFindWord,      RuntimeFunction::MapFindText,
+    RuntimeFunction::MapFindPair,      RuntimeFunction::MapFindWords,
+    RuntimeFunction::StringPartEquals, RuntimeFunction::StringByteOffset,
 };
 
 /// Functions of the library that change the entries of a map, and nothing else.
@@ -81,6 +84,7 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringFindChar = find(RuntimeFunction::StringFindChar),
                      .stringEquals = find(RuntimeFunction::StringEquals),
+                     .stringPartEquals = find(RuntimeFunction::StringPartEquals),
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
                      .listReserve = find(RuntimeFunction::ListReserve),
@@ -328,12 +332,15 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachableFunctions(
-      optimizer,
-      {optimizer.known.listReserve, optimizer.known.flattenRows, optimizer.known.memoryFree,
-       objectTake, optimizer.known.stringPutInFront, optimizer.known.stringPutBehind});
+  removeUnreachable();
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
+  for (Id<LirFunction> function : module.functions.ids()) {
+    if (module.functions[function].blocks.empty()) continue;
+    setCurrentFunction(optimizer, function);
+    runPass(optimizer, "joinSlots", joinSlots);
+    runPass(optimizer, "dropOverwrittenFills", dropOverwrittenFills);
+  }
   shareRecordsWithCallers(optimizer);
   dropNeedlessLocations(optimizer);
   SideColumn<LirFunction, bool> isFrequent = findFrequentFunctions(optimizer);

@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <array>
+#include <tuple>
 
 #include "lir/runtime_layout.h"
 #include "liropt/passes.h"
@@ -9,24 +10,30 @@ namespace {
 
 using enum LirValueType;
 
-/// A call that compares a text with one that the program knows.
+/// A call that compares a text, or a part of one, with a text that the program knows.
 struct TextCompare {
   Id<LirBlock> block{};
   Id<LirNode> call{};
   Id<LirNode> text{};
   std::string_view known{};
+  Id<LirNode> start{};  // of the part, in characters; none for whole texts
+  Id<LirNode> end{};
 };
 
 std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
   std::vector<TextCompare> found;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
-      if (!optimizer.known.stringEquals ||
-          calleeFunction(optimizer, id) != optimizer.known.stringEquals) {
+      auto operand = [&](int i) { return lirOperand(optimizer.module, nodeAt(optimizer, id), i); };
+      if (isCallOf(optimizer, id, optimizer.known.stringPartEquals)) {
+        const Text* known = findShortText(optimizer, operand(3));
+        if (known != nullptr && !known->empty()) {
+          found.push_back({block, id, operand(0), known->view(), operand(1), operand(2)});
+        }
         continue;
       }
-      std::array<Id<LirNode>, 2> texts{lirOperand(optimizer.module, nodeAt(optimizer, id), 0),
-                                       lirOperand(optimizer.module, nodeAt(optimizer, id), 1)};
+      if (!isCallOf(optimizer, id, optimizer.known.stringEquals)) continue;
+      std::array<Id<LirNode>, 2> texts{operand(0), operand(1)};
       if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
       if (const Text* known = findShortText(optimizer, texts[1])) {
         found.push_back({block, id, texts[0], known->view()});
@@ -57,6 +64,80 @@ Id<LirNode> compareBytes(LowIrModule& module, Id<LirNode> data, std::string_view
     at += size;
   }
   return result;
+}
+
+/// Where the part begins and how long it is in a text of `count` characters.
+std::pair<Id<LirNode>, Id<LirNode>> findPart(LowIrModule& module, const TextCompare& compare,
+                                             Id<LirNode> count) {
+  auto clamp = [&](Id<LirNode> value, Id<LirNode> low) {
+    Id<LirNode> isHigh = lirIntCompare(module, LirCompareCode::SignedGreater, value, count);
+    value = lirSelect(module, isHigh, count, value, Int64);
+    Id<LirNode> isLow = lirIntCompare(module, LirCompareCode::SignedLess, value, low);
+    return lirSelect(module, isLow, low, value, Int64);
+  };
+  Id<LirNode> first = clamp(compare.start, lirIntConst(module, Int64, 0));
+  return {first, lirNewNode(module, LirOpKind::Subtract, Int64, clamp(compare.end, first), first)};
+}
+
+/// Compares the part where it stands when each character of the text takes one byte.
+void writePartCompare(LirOptimizer& optimizer, const TextCompare& compare) {
+  LowIrModule& module = optimizer.module;
+  auto length = int64_t(compare.known.size());
+  Id<LirBlock> rest = splitAtCall(optimizer, compare.block, compare.call);
+  Id<LirNode> call = copyNode(optimizer, compare.call);
+  Id<LirBlock> plain = newBlock(optimizer, {});
+  Id<LirBlock> bytes = newBlock(optimizer, {});
+  Id<LirBlock> other = newBlock(optimizer, {call, newBranch(optimizer, rest)});
+  std::vector<Id<LirBlock>> added{plain, bytes, other, rest};
+  nodeAt(optimizer, nodesOf(optimizer, other).back()).isSlowPath = true;
+  module.currentBlock = compare.block;
+  auto header = [&](LirValueType type, int64_t word) {
+    return lirRawLoad(module, type, lirAddOffset(module, compare.text, word));
+  };
+  Id<LirNode> count = header(Int64, TextObject::count);
+  Id<LirNode> isPlain =
+      lirIntCompare(module, LirCompareCode::Equal, header(Int64, TextObject::size), count);
+  Id<LirNode> differs = lirIntConst(module, Int8, 0);
+  lirCondBranch(module, isPlain, plain, other);
+  module.currentBlock = plain;
+  std::vector<Id<LirBlock>> ways{plain};
+  Id<LirNode> first = compare.start;
+  if (splitSum(optimizer, compare.end) == std::pair(compare.start, length)) {
+    // Such a part is as long unless it begins before the text or too close to the end.
+    Id<LirBlock> inside = newBlock(optimizer, {});
+    added.push_back(inside);
+    ways.push_back(inside);
+    Id<LirNode> last =
+        lirNewNode(module, LirOpKind::Subtract, Int64, count, lirIntConst(module, Int64, length));
+    lirCondBranch(module,
+                  lirIntCompare(module, LirCompareCode::SignedLessOrEqual, compare.start, last),
+                  inside, rest);
+    module.currentBlock = inside;
+    lirCondBranch(module,
+                  lirIntCompare(module, LirCompareCode::SignedGreaterOrEqual, compare.start,
+                                lirIntConst(module, Int64, 0)),
+                  bytes, rest);
+  } else {
+    Id<LirNode> size{};
+    std::tie(first, size) = findPart(module, compare, count);
+    lirCondBranch(
+        module,
+        lirIntCompare(module, LirCompareCode::Equal, size, lirIntConst(module, Int64, length)),
+        bytes, rest);
+  }
+  module.currentBlock = bytes;
+  Id<LirNode> data = header(Pointer, TextObject::data);
+  Id<LirNode> isSame = compareBytes(
+      module, lirNewNode(module, LirOpKind::Offset, Pointer, data, first), compare.known);
+  lirBranch(module, rest);
+  std::vector<Id<LirNode>> answers(ways.size(), differs);
+  ways.insert(ways.end(), {bytes, other});
+  answers.insert(answers.end(), {isSame, call});
+  Id<LirNode> phi = lirAppendPhi(module, Int8, ways, answers);
+  insertPhi(optimizer, rest, phi);
+  addBlocks(optimizer, added);
+  growNodeTables(optimizer);
+  optimizer.replacement[compare.call] = phi;
 }
 
 void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
@@ -106,7 +187,9 @@ const Text* findShortText(const LirOptimizer& optimizer, Id<LirNode> value) {
 bool compareShortTexts(LirOptimizer& optimizer) {
   std::vector<TextCompare> compares = findTextCompares(optimizer);
   // From the end, so that what is left of a block still has the calls before.
-  for (size_t i = compares.size(); i-- > 0;) writeCompare(optimizer, compares[i]);
+  for (size_t i = compares.size(); i-- > 0;) {
+    (compares[i].start ? writePartCompare : writeCompare)(optimizer, compares[i]);
+  }
   return !compares.empty();
 }
 

@@ -10,18 +10,8 @@ namespace {
 constexpr size_t maximumElidedCopies = 64;  // at a time
 constexpr int maximumElisions = 16;         // each reads the whole function
 constexpr int64_t maximumValueBytes = 64;
-constexpr size_t maximumKnownCopies = 32;           // in a block at a time
-constexpr size_t maximumKnownWrites = 32;           // to a slot of zeros
-constexpr int64_t maximumLivenessBits = 1LL << 26;  // blocks times slots
-
-/// One bit for each slot.
-struct SlotSet {
-  std::vector<uint64_t> words;
-
-  bool contains(int slot) const { return words[size_t(slot) / 64] >> (slot % 64) & 1; }
-  void add(int slot) { words[size_t(slot) / 64] |= uint64_t(1) << (slot % 64); }
-  void remove(int slot) { words[size_t(slot) / 64] &= ~(uint64_t(1) << (slot % 64)); }
-};
+constexpr size_t maximumKnownCopies = 32;  // in a block at a time
+constexpr size_t maximumKnownWrites = 32;  // to a slot of zeros
 
 // --- Copies of what stays the same ---
 
@@ -180,8 +170,7 @@ struct OriginalReader {
 bool elideCopies(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
   std::vector<SlotCopy> copies = findSlotCopies(state);
-  int64_t bits = optimizer.graph.size() * int64_t(state.slots.size());
-  if (copies.empty() || bits > maximumLivenessBits) return false;
+  if (copies.empty() || !canFindLiveSlots(state)) return false;
   if (copies.size() > maximumElidedCopies) copies.resize(maximumElidedCopies);
   findStaleReads(state, copies);
 
@@ -385,74 +374,13 @@ bool removeRedundantZeroWrites(SlotState& state, Id<LirBlock> block) {
 
 // --- Through the function ---
 
-/// Takes the node into account in the slots that are read behind it. True when it only writes to
-/// one that is not.
-bool stepBack(SlotState& state, Id<LirNode> id, SlotSet& live) {
-  const LirNode& node = nodeAt(state.optimizer, id);
-  auto read = [&](Id<LirNode> address) {
-    if (const TrackedSlot* slot = state.find(address)) live.add(state.numberOf(slot));
-  };
-  switch (node.kind) {
-    case LirOpKind::Load: read(node.a); return false;
-    case LirOpKind::Store: {
-      const TrackedSlot* slot = state.find(node.b);
-      return slot != nullptr && !live.contains(state.numberOf(slot));
-    }
-    case LirOpKind::Fill:
-    case LirOpKind::Copy: {
-      const TrackedSlot* slot = state.find(node.a);
-      if (slot != nullptr && !live.contains(state.numberOf(slot))) return true;
-      if (state.findWhole(node.a, node.immediate) != nullptr) live.remove(state.numberOf(slot));
-      if (node.kind == LirOpKind::Copy) read(node.b);
-      return false;
-    }
-    case LirOpKind::Call:
-      // An argument may be read by way of one that is written.
-      forEachArgument(state.optimizer, id, [&](size_t i, Id<LirNode> argument) {
-        int64_t written = argumentFacts(state.optimizer, id, i).writtenBytes;
-        const TrackedSlot* slot = written > 0 ? state.findWhole(argument, written) : nullptr;
-        if (slot != nullptr) live.remove(state.numberOf(slot));
-      });
-      forEachArgument(state.optimizer, id, [&](size_t i, Id<LirNode> argument) {
-        int64_t written = argumentFacts(state.optimizer, id, i).writtenBytes;
-        if (written == 0 || state.findWhole(argument, written) == nullptr) read(argument);
-      });
-      return false;
-    default: return false;
-  }
-}
-
 bool removeDeadStores(SlotState& state) {
   LirOptimizer& optimizer = state.optimizer;
-  const BlockGraph& graph = optimizer.graph;
-  if (graph.size() * int64_t(state.slots.size()) > maximumLivenessBits) return false;
-  SlotSet none{std::vector<uint64_t>((state.slots.size() + 63) / 64)};
-  std::vector<SlotSet> liveAtStart(graph.blocks.size(), none);
-  auto liveAtEnd = [&](int block) {
-    SlotSet live = none;
-    for (int next : graph.successors[size_t(block)]) {
-      for (size_t i = 0; i < live.words.size(); i++) {
-        live.words[i] |= liveAtStart[size_t(next)].words[i];
-      }
-    }
-    return live;
-  };
-  std::vector<int> order = reversePostOrder(graph.successors);
-  for (bool changed = true; changed;) {
-    changed = false;
-    for (size_t i = order.size(); i > 0; i--) {
-      int block = order[i - 1];
-      SlotSet live = liveAtEnd(block);
-      const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
-      for (size_t at = nodes.size(); at > 0; at--) stepBack(state, nodes[at - 1], live);
-      if (live.words == liveAtStart[size_t(block)].words) continue;
-      liveAtStart[size_t(block)] = std::move(live);
-      changed = true;
-    }
-  }
+  if (!canFindLiveSlots(state)) return false;
+  LiveSlots liveSlots = findLiveSlots(state);
   bool removed = false;
-  for (int block : order) {
-    SlotSet live = liveAtEnd(block);
+  for (int block : liveSlots.order) {
+    SlotSet live = liveSlots.atEnd(optimizer, block);
     std::vector<Id<LirNode>> kept;
     const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
     for (size_t at = nodes.size(); at > 0; at--) {

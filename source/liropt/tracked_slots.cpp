@@ -107,6 +107,76 @@ void findPrivateSlots(LirOptimizer& optimizer) {
   forgetSlots(state);
 }
 
+SlotSet LiveSlots::atEnd(const LirOptimizer& optimizer, int block) const {
+  SlotSet live{std::vector<uint64_t>(atStart[0].words.size())};
+  for (int next : optimizer.graph.successors[size_t(block)]) {
+    for (size_t i = 0; i < live.words.size(); i++) {
+      live.words[i] |= atStart[size_t(next)].words[i];
+    }
+  }
+  return live;
+}
+
+bool canFindLiveSlots(const SlotState& state) {
+  constexpr int64_t maximumBits = 1LL << 26;  // blocks times slots
+  return state.optimizer.graph.size() * int64_t(state.slots.size()) <= maximumBits;
+}
+
+LiveSlots findLiveSlots(SlotState& state) {
+  const LirOptimizer& optimizer = state.optimizer;
+  const BlockGraph& graph = optimizer.graph;
+  SlotSet none{std::vector<uint64_t>((state.slots.size() + 63) / 64)};
+  LiveSlots result{reversePostOrder(graph.successors), std::vector(graph.blocks.size(), none)};
+  for (bool changed = true; changed;) {
+    changed = false;
+    for (size_t i = result.order.size(); i > 0; i--) {
+      int block = result.order[i - 1];
+      SlotSet live = result.atEnd(optimizer, block);
+      const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
+      for (size_t at = nodes.size(); at > 0; at--) stepBack(state, nodes[at - 1], live);
+      if (live.words == result.atStart[size_t(block)].words) continue;
+      result.atStart[size_t(block)] = std::move(live);
+      changed = true;
+    }
+  }
+  return result;
+}
+
+bool stepBack(SlotState& state, Id<LirNode> id, SlotSet& live) {
+  const LirNode& node = nodeAt(state.optimizer, id);
+  auto read = [&](Id<LirNode> address) {
+    if (const TrackedSlot* slot = state.find(address)) live.add(state.numberOf(slot));
+  };
+  switch (node.kind) {
+    case LirOpKind::Load: read(node.a); return false;
+    case LirOpKind::Store: {
+      const TrackedSlot* slot = state.find(node.b);
+      return slot != nullptr && !live.contains(state.numberOf(slot));
+    }
+    case LirOpKind::Fill:
+    case LirOpKind::Copy: {
+      const TrackedSlot* slot = state.find(node.a);
+      if (slot != nullptr && !live.contains(state.numberOf(slot))) return true;
+      if (state.findWhole(node.a, node.immediate) != nullptr) live.remove(state.numberOf(slot));
+      if (node.kind == LirOpKind::Copy) read(node.b);
+      return false;
+    }
+    case LirOpKind::Call:
+      // An argument may be read by way of one that is written.
+      forEachArgument(state.optimizer, id, [&](size_t i, Id<LirNode> argument) {
+        int64_t written = argumentFacts(state.optimizer, id, i).writtenBytes;
+        const TrackedSlot* slot = written > 0 ? state.findWhole(argument, written) : nullptr;
+        if (slot != nullptr) live.remove(state.numberOf(slot));
+      });
+      forEachArgument(state.optimizer, id, [&](size_t i, Id<LirNode> argument) {
+        int64_t written = argumentFacts(state.optimizer, id, i).writtenBytes;
+        if (written == 0 || state.findWhole(argument, written) == nullptr) read(argument);
+      });
+      return false;
+    default: return false;
+  }
+}
+
 bool writesElsewhere(SlotState& state, Id<LirNode> id) {
   const LirNode& node = nodeAt(state.optimizer, id);
   switch (node.kind) {

@@ -45,6 +45,30 @@ void forgetSlots(SlotState& state);
 /// How many nodes write to each slot.
 std::vector<int> countWrites(SlotState& state);
 
+/// One bit for each slot.
+struct SlotSet {
+  std::vector<uint64_t> words;
+
+  bool contains(int slot) const { return words[size_t(slot) / 64] >> (slot % 64) & 1; }
+  void add(int slot) { words[size_t(slot) / 64] |= uint64_t(1) << (slot % 64); }
+  void remove(int slot) { words[size_t(slot) / 64] &= ~(uint64_t(1) << (slot % 64)); }
+};
+
+/// Which slots are read before they are written as a whole. Needs an up-to-date block graph.
+struct LiveSlots {
+  std::vector<int> order{};  // of the blocks
+  std::vector<SlotSet> atStart{};
+
+  SlotSet atEnd(const LirOptimizer& optimizer, int block) const;
+};
+
+/// Whether the function is small enough for that.
+bool canFindLiveSlots(const SlotState& state);
+LiveSlots findLiveSlots(SlotState& state);
+/// Takes the node into account in the slots that are read behind it. True when it only writes to
+/// one that is not.
+bool stepBack(SlotState& state, Id<LirNode> id, SlotSet& live);
+
 /// Whether the node may write to memory that is no stack slot of this function.
 bool writesElsewhere(SlotState& state, Id<LirNode> id);
 

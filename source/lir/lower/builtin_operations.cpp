@@ -210,19 +210,76 @@ Id<LirNode> lowerListExtreme(CodegenState& state, const IrNode& node, bool maxim
   return extremeScalar(state, element, loadListData(state, list), count, maximum);
 }
 
-/// Stores a few values that count no references one by one, which the optimiser can follow.
-void lowerArrayFill(CodegenState& state, const IrNode& node) {
-  constexpr int64_t maximumStores = 4;
-  const Type& array = arrayOf(state, node);
-  Id<LirNode> value = operandSlot(state, node, 1);
-  if (array.count > maximumStores || needsRefCounting(state, array.first)) {
-    callArrayFunction(state, node, RuntimeFunction::ArrayFill, {value});
+/// Fills a long array with a value that counts no references, several elements in each round.
+void fillLongArray(CodegenState& state, Id<Type> element, int64_t count, Id<LirNode> first,
+                   Id<LirNode> value) {
+  constexpr int64_t bytesInRound = 64;
+  LowIrModule& module = state.module;
+  int64_t size = typeSizeOf(state, element);
+  if (size == 1) {
+    Id<LirNode> byte = lirLoad(module, LirValueType::Int8, value);
+    lirIntrinsic(module, LirIntrinsicKind::FillMemory, LirValueType::None,
+                 {first, lirNewNode(module, LirOpKind::ZeroExtend, LirValueType::Int64, byte),
+                  constInt64(state, count)});
     return;
   }
-  for (int64_t i = 0; i < array.count; i++) {
-    Id<LirNode> element = elementAddress(state, operandValue(state, node, 0), constInt64(state, i),
-                                         typeSizeOf(state, array.first));
-    copyValue(state, element, value, array.first);
+  // Short numbers go there eight bytes at once.
+  Id<LirNode> repeated;
+  if (size < 8 && lirTypeOf(state, element) != LirValueType::None) {
+    LirValueType number = size == 2 ? LirValueType::Int16 : LirValueType::Int32;
+    repeated =
+        arithmetic(state, LirOpKind::Multiply,
+                   lirNewNode(module, LirOpKind::ZeroExtend, LirValueType::Int64,
+                              lirLoad(module, number, value)),
+                   constInt64(state, size == 2 ? 0x0001'0001'0001'0001 : 0x0000'0001'0000'0001));
+  }
+  auto fill = [&](Id<LirNode> start, int64_t elements) {
+    for (int64_t at = 0; at < elements * size;) {
+      Id<LirNode> place = lirAddOffset(module, start, at);
+      bool isWide = repeated && at + 8 <= elements * size;
+      if (isWide) {
+        lirStore(module, LirValueType::Int64, repeated, place);
+      } else {
+        copyValue(state, place, value, element);
+      }
+      at += isWide ? 8 : size;
+    }
+  };
+  int64_t inRound = std::max<int64_t>(bytesInRound / size, 1);
+  int64_t rounds = count / inRound;
+  forEachBelow(module, 0, constInt64(state, rounds), [&](Id<LirNode> round) {
+    fill(elementAddress(state, first, round, inRound * size), inRound);
+  });
+  fill(lirAddOffset(module, first, rounds * inRound * size), count % inRound);
+}
+
+/// Stores a few values that count no references one by one, which the optimiser can follow.
+void lowerArrayFill(CodegenState& state, const IrNode& node) {
+  constexpr int64_t maximumStores = 16;
+  constexpr int64_t maximumBytes = 128;
+  constexpr int64_t longestLoop = 4096;  // in bytes; the library copies large pieces at once
+  Type array = arrayOf(state, node);
+  Id<Type> element = array.first;
+  int64_t count = array.count;
+  while (element != operandType(state, node, 1) &&
+         typeKindOf(state.context, element) == TypeKind::Array) {
+    count *= state.context.types[element].count;
+    element = state.context.types[element].first;
+  }
+  Id<LirNode> first = operandValue(state, node, 0);
+  Id<LirNode> value = operandSlot(state, node, 1);
+  int64_t size = typeSizeOf(state, element);
+  if (needsRefCounting(state, element) || (size > 1 && count > longestLoop / size)) {
+    callRuntimeFunction(
+        state, RuntimeFunction::ArrayFill,
+        {getTypeDescriptor(state, element), first, constInt64(state, count), value});
+    return;
+  }
+  if (count > maximumStores || count > maximumBytes / size) {
+    return fillLongArray(state, element, count, first, value);
+  }
+  for (int64_t i = 0; i < count; i++) {
+    copyValue(state, lirAddOffset(state.module, first, i * size), value, element);
   }
 }
 
@@ -440,7 +497,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringJoin: return call(Run::StringJoin, {value(0), value(1)});
     case Op::StringFromChar: return call(Run::StringFromChar, {value(0)});
     case Op::CharFromString: return call(Run::CharFromString, {value(0), location()});
-    case Op::CharFromInt: return call(Run::CharFromInt, {integer(0), location()});
+    case Op::CharFromInt: return lowerCharFromInt(state, node);
 
     case Op::ListNew: {
       Id<Type> list = destinationType(state, node);

@@ -81,12 +81,17 @@ TextPart findPart(CodegenState& state, const IrNode& node) {
   Id<LirNode> end = lirNewStackSlot(module, 8, 8);
   lirStore(module, Int64, first, start);
   lirStore(module, Int64, last, end);
-  branchOn(module, lirIntCompare(module, LirCompareCode::NotEqual, size, count), [&] {
-    for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
-      lirStore(module, Int64,
-               callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
-    }
-  });
+  Id<LirBlock> wide = lirNewBlock(module);
+  Id<LirBlock> join = lirNewBlock(module);
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::Equal, size, count), join, wide);
+  module.currentBlock = wide;
+  for (auto [place, index] : {std::pair(start, first), std::pair(end, last)}) {
+    lirStore(module, Int64,
+             callRuntimeFunction(state, RuntimeFunction::StringByteOffset, {text, index}), place);
+  }
+  lirBranch(module, join);
+  module.nodes[module.blocks[wide].nodes.back()].isSlowPath = true;
+  module.currentBlock = join;
   Id<LirNode> firstByte = lirLoad(module, Int64, start);
   return {.data = arithmetic(state, LirOpKind::Add, data, firstByte),
           .size = arithmetic(state, LirOpKind::Subtract, lirLoad(module, Int64, end), firstByte),
@@ -188,27 +193,51 @@ Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node) {
   Id<LirNode> string = operandValue(state, node, 0);
   Id<LirNode> cursorPlace = operandValue(state, node, 1);
   Id<LirNode> cursor = lirLoad(module, Int64, cursorPlace);
-  Id<LirNode> result = lirNewStackSlot(module, 8, 8);
+  Id<LirNode> result = lirNewStackSlot(module, 4, 4);
   Id<LirNode> data = lirRawLoad(module, Pointer, lirAddOffset(module, string, TextObject::data));
   Id<LirNode> first = lirNewNode(
-      module, LirOpKind::ZeroExtend, Int64,
+      module, LirOpKind::ZeroExtend, Int32,
       lirLoad(module, Int8, lirNewNode(module, LirOpKind::Offset, Pointer, data, cursor)));
+  Id<LirBlock> testing = lirNewBlock(module);
+  Id<LirBlock> single = lirNewBlock(module);
+  Id<LirBlock> decoding = lirNewBlock(module);
+  Id<LirBlock> join = lirNewBlock(module);
   auto moveOn = [&](Id<LirNode> length, Id<LirNode> character) {
     lirStore(module, Int64, arithmetic(state, LirOpKind::Add, cursor, length), cursorPlace);
-    lirStore(module, Int64, character, result);
+    lirStore(module, Int32, character, result);
+    lirBranch(module, join);
   };
+  lirCondBranch(module, operandValue(state, node, 2), single, testing);
+  module.currentBlock = testing;
+  Id<LirNode> limit = lirIntConst(module, Int32, 128);
+  lirCondBranch(module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, limit), single,
+                decoding);
+  module.currentBlock = single;
+  moveOn(constInt64(state, 1), first);
+  module.currentBlock = decoding;
+  // The length stands in the high half, the character in the low half.
+  Id<LirNode> decoded = callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
+  moveOn(arithmetic(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32)),
+         lirNewNode(module, LirOpKind::Truncate, Int32, decoded));
+  module.currentBlock = join;
+  return lirLoad(module, Int32, result);
+}
+
+Id<LirNode> lowerCharFromInt(CodegenState& state, const IrNode& node) {
+  constexpr int64_t firstHalf = 0xd800;  // of the numbers that UTF-16 needs for others
+  LowIrModule& module = state.module;
+  Id<LirNode> number = operandAsInt(state, node, 0);
+  Id<LirNode> result = lirNewStackSlot(module, 4, 4);
+  auto store = [&](Id<LirNode> character) { lirStore(module, Int32, character, result); };
   branchOn(
-      module, lirIntCompare(module, LirCompareCode::UnsignedLess, first, constInt64(state, 128)),
-      [&] { moveOn(constInt64(state, 1), first); },
+      module,
+      lirIntCompare(module, LirCompareCode::UnsignedLess, number, constInt64(state, firstHalf)),
+      [&] { store(lirNewNode(module, LirOpKind::Truncate, Int32, number)); },
       [&] {
-        // The length stands in the high half, the character in the low half.
-        Id<LirNode> decoded =
-            callRuntimeFunction(state, RuntimeFunction::StringDecode, {string, cursor});
-        Id<LirNode> length =
-            arithmetic(state, LirOpKind::LogicalShiftRight, decoded, constInt64(state, 32));
-        moveOn(length, arithmetic(state, LirOpKind::And, decoded, constInt64(state, 0xffff'ffff)));
+        store(callRuntimeFunction(state, RuntimeFunction::CharFromInt,
+                                  {number, locationValue(state, node.location)}, node.location));
       });
-  return lirNewNode(module, LirOpKind::Truncate, Int32, lirLoad(module, Int64, result));
+  return lirLoad(module, Int32, result);
 }
 
 Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node) {

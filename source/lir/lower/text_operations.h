@@ -12,6 +12,8 @@ Id<LirNode> lowerToText(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerFormat(CodegenState& state, const IrNode& node);
 /// The character at a byte cursor, which moves behind it. ASCII takes no call.
 Id<LirNode> lowerStringDecode(CodegenState& state, const IrNode& node);
+/// Most numbers are characters for sure and take no call.
+Id<LirNode> lowerCharFromInt(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerStringRestAt(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node);
 /// A list in the frame whose elements are bytes of the text.

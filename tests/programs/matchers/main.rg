@@ -208,6 +208,27 @@ Parts:
         self.kept = bytes
         return length(bytes)
 
+    # Parts that begin before the text or end behind it.
+    compared(line=string) -> string:
+        out = ""
+        for i in range(-2, length(line) + 1):
+            part = line.slice(i, i + 3)
+            out += "x" if part == "one" or part == "wo" else "."
+            out += "y" if line.slice(i, 3) == "one" else "n" if line.slice(-1, i) != "on" else "-"
+            out += "z" if line.slice(i, i + 1) == "o" or line.slice(i, i + 1) == "O" else "."
+        return out
+
+    vowels(line=string) -> int:
+        count = 0
+        for letter in line:
+            if letter == char("a") or letter == char("e"):
+                count += 1
+            if letter == char("o") or letter == char("O"):
+                count += 100
+            elif letter != char("w") and letter != char("v"):
+                count += 10000
+        return count
+
     all() -> string:
         out = self.steps()
         grown = self.grow(self.text.slice(1, 4))
@@ -402,5 +423,7 @@ Main:
         print(automaton.shorten(text + text, [1, 2, 3]), automaton.shorten(text + text, automaton.ways[1]), automaton.ways)
         print(automaton.turn(1000, [[Step(5, 1), Step(6, 0)], [Step(7, 2), Step(8, 2)], [Step(9, 0), Step(2, 1)]]))
         print(Parts().all())
+        for line in ["one two", "öne two", "One", "", "wove a wave"]:
+            print(Parts().compared(line), Parts().vowels(line))
         # It ends at the end of the text.
         print(self.mirrored("abcba", 0, 5))

@@ -656,6 +656,7 @@ Main:
         print(self.written_twice(0, numbers, numbers), self.written_twice(1, numbers, [8, 9]), numbers)
         print(self.copied_parts(1, [1, 10, 100; 3]), self.copied_parts(2, [5, -7, 9; 3]))
         print(self.parts_of(9, "ab_9.c`{/:^é~x..-7z_A@.[a"), self.parts_of(-1, "é.q"))
+        print(self.weights_of("MCDXVIé"), self.weights_of("IVUCM"))
         print(self.checked_places("a_z@09q@_"), self.checked_places("_@q_`a"), self.checked_places("q@é"))
         print(self.sorted_letters("a(b c((dé efghijklmn(é(opqrst uvü w"))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
@@ -1324,6 +1325,59 @@ Main:
             size += (1 if size < limit else 5) if self.is_part(c) else (limit if c < char("~") else 0)
             found += f"{state}{size % 10}" if self.is_part(c) or c == char("é") else "-"
         return f"{found} {size}"
+
+    # Numbers of one, two and four bytes, with and without signs.
+    weight_of(c=char) -> int:
+        match c:
+            case char("I"):
+                return 1
+            case char("D"):
+                return 500
+            case char("M"):
+                return 1000
+            case char("V"), char("U"):
+                return 5
+            case char("C"):
+                return 100
+            case _:
+                return -1
+
+    height_of(c=char) -> i32:
+        match c:
+            case char("I"):
+                return -2147483648
+            case char("D"), char("M"):
+                return 2147483647
+            case char("V"):
+                return -200
+            case char("C"):
+                return 0
+            case _:
+                return 7
+
+    level_of(c=char) -> u8:
+        match c:
+            case char("I"):
+                return 255
+            case char("D"), char("M"):
+                return 128
+            case char("V"):
+                return 127
+            case char("C"):
+                return 0
+            case _:
+                return 7
+
+    weights_of(text=string) -> string:
+        sum = 0
+        heights = i32(0)
+        levels = u8(1)
+        for i in range(length(text)):
+            value = self.weight_of(text[i])
+            sum += -value if i + 1 < length(text) and value < self.weight_of(text[i + 1]) else value
+            heights = heights * 3 + self.height_of(text[i])
+            levels = levels * 3 + self.level_of(text[i])
+        return f"{sum} {heights} {levels}"
 
     # Behind the test of its class, the same letter is asked for once more.
     checked_places(text=string) -> int:

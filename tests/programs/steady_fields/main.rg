@@ -75,6 +75,25 @@ Sheet:
             sum = sum * 7 + self.width + sheets[i].width
         return sum
 
+# All boards get the same numbers but for one.
+Board:
+    width = int
+    height = int
+    share = float
+    init(width=int, height=int, share=float):
+        self.width = width
+        if height > 5:
+            self.height = 5
+        else:
+            self.height = height
+        self.share = share
+
+    wrap(x=int) -> int:
+        return (x + self.width - 1) % self.width * 10 + x % self.height
+
+    sign() -> float:
+        return 1.0 / self.share
+
 Main:
     base = 1000
     changed = 5
@@ -83,7 +102,22 @@ Main:
     last = -1
     change(value=int):
         self.changed = value
+    # The same prime in each call, but not in each round.
+    power(x=int, n=int, prime=int) -> int:
+        result = 1
+        for _ in range(n):
+            result = result * x % prime
+            if result == 9:
+                prime = 10
+        return result
+
+    down(n=int, prime=int, step=int) -> int:
+        return step if n == 0 else self.down(n - 1, prime, step + 1) * 2 % prime
+
     init(args=[string]):
+        for x in range(3):
+            print(Board(8, 5, -0.0).wrap(x), Board(8, 9, -0.0).wrap(x + 7), Board(8, 5, 0.0).sign(), Board(8, 5, -0.0).sign())
+        print(self.power(3, 2, 97), self.power(3, 5, 97), self.power(5, 3, 97), self.down(9, 97, 2))
         print(Limits.width(), Limits().share, Limits().on, Limits().letter, Limits().small)
         counter = Counter()
         counter.add()

@@ -13,6 +13,54 @@ Reader:
         self.rest = self.rest.slice(end, length(self.rest))
         return word
 
+# A long text in a field: it begins later and later in its memory, while it grows and others look at it.
+Eaten:
+    text = ""
+    copies = [string]
+    seen = [string: int]
+
+    change(way=int):
+        if way == 0:
+            self.text += "é1"
+            self.text.truncate(length(self.text) - 2)
+        elif way == 1:
+            self.text.insert(0, "ab")
+            self.text = self.text.slice(2, length(self.text))
+        elif way == 2:
+            for i in range(90):
+                self.text += to_text(i % 10)
+            self.text = self.text.slice(0, length(self.text) - 90)
+        elif way == 3:
+            self.copies.push(self.text)
+            self.copies[length(self.copies) - 1] += "!"
+        elif way == 4:
+            self.seen[self.text] = length(self.text)
+        elif way == 5:
+            self.text = self.text.slice(0, 1) + "--" + self.text.slice(1, length(self.text))
+            self.text = self.text.slice(0, 1) + self.text.slice(3, length(self.text))
+
+    # How often the rest is not what it should be.
+    eat(whole=string, step=int) -> int:
+        self.text = whole.slice(0, length(whole) - 1) + "."
+        place = 0
+        faults = 0
+        while length(self.text) > 0:
+            self.text = self.text.slice(step, length(self.text))
+            place += step
+            self.change((place / step * 7 + place % 11) % 23)
+            rest = whole.slice(place, length(whole))
+            if self.text != rest or self.text < rest or self.text.find(".").or_default(-1) != length(rest) - 1 or self.text.upper() != rest.upper():
+                faults += 1
+        for copy in self.copies:
+            if not copy.ends_with(".!") and copy != "!" or copy.slice(0, length(copy) - 1) != whole.slice(length(whole) - length(copy) + 1, length(whole)):
+                faults += 1
+        for text, size in self.seen.entries():
+            if length(text) != size or whole.slice(length(whole) - size, length(whole)) != text:
+                faults += 1
+        self.copies.clear()
+        self.seen.clear()
+        return faults
+
 Main:
     numbers(line=string) -> int:
         rest = line
@@ -88,6 +136,14 @@ Main:
         for step in [0, 1, 2, 5, -1, 9000000000000000000]:
             print(self.far("abécd", step))
         print(self.joined("abcdé", 3))
+        for size in [20, 70, 150, 800, 9000, 40000]:
+            for letter in ["a", "é"]:
+                whole = ""
+                for i in range(size / 2):
+                    whole += letter if i % 9 == 4 else to_text(i % 100)
+                whole += "."
+                eaten = Eaten()
+                print(length(whole), eaten.eat(whole, 1 + size / 300), eaten.eat(whole, 7 + size / 100), eaten.eat(whole, 3 + size / 4))
         reader = Reader()
         reader.rest = "  one two  three   "
         for _ in range(4):
