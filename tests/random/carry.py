@@ -81,7 +81,7 @@ class CarryWriter(Writer):
         elif form == 4 and self.functions:
             self.line(depth, f"{self.pick('r', 'self.top', 'cards[n & 3]', 'self.cards[1]', 'cards[0]')} = self.{self.pick(*self.functions)}({self.record()}, n + 1, cards)")
         elif form == 5 and not self.counters:
-            self.line(depth, f"{self.pick('cards', 'self.cards')}.push({self.record()})")
+            self.line(depth, "if length(cards) < 9:", f"    cards.push({self.record()})")
         elif form == 6:
             self.line(depth, "print(r.code())")
         elif form == 7:
