@@ -243,6 +243,28 @@ extend Runtime:
         Memory.move_memory(place, place + size, (count - index) * size)
         Memory.store_64(list + ListObject.count, count)
 
+    # These two do what the two above do when an element comes in right behind one that leaves.
+    rt_list_take_at(list=int, index=int, result=int, location=int):
+        count = Memory.load_i64(list + ListObject.count)
+        if index < 0 or index >= count:
+            self.fail_index(index, count, location)
+        size = self.element_size(list)
+        Memory.copy_memory(result, Memory.load_i64(list + ListObject.data) + index * size, size)
+
+    rt_list_close_gap(list=int, index=int, element=int, gap=int, location=int):
+        last = Memory.load_i64(list + ListObject.count) - 1
+        if index < 0 or index > last:
+            self.fail_index(index, last, location)
+        size = self.element_size(list)
+        data = Memory.load_i64(list + ListObject.data)
+        place = data + index * size
+        hole = data + gap * size
+        if place < hole:
+            Memory.move_memory(place + size, place, hole - place)
+        else:
+            Memory.move_memory(hole, hole + size, place - hole)
+        Memory.copy_memory(place, element, size)
+
     rt_list_get(list=int, index=int, result=int) -> bool:
         if not self.rt_list_get_borrowed(list, index, result):
             return false

@@ -458,6 +458,19 @@ extend Runtime:
     rt_map_find_text(map=int, text=int) -> int:
         return self.find_text_entry(map, text, self.hash_text(text))
 
+    # The same two where the entry probably stands at the position, which is one of the map.
+    rt_map_find_word_at(map=int, key=int, position=int, entry_size=int) -> int:
+        entry = self.rt_map_entry_at(map, position, entry_size)
+        if Memory.load_i64(entry) == key and key != 0:
+            return entry
+        return self.rt_map_find_word(map, key, entry_size)
+
+    rt_map_find_text_at(map=int, text=int, position=int, entry_size=int) -> int:
+        entry = self.rt_map_entry_at(map, position, entry_size)
+        if Memory.load_i64(entry + MapEntry.key) == text and Memory.load_i64(entry) != 0:
+            return entry
+        return self.rt_map_find_text(map, text)
+
     rt_map_find_pair(map=int, first=int, second=int, entry_size=int) -> int:
         return self.find_pair_entry(map, first, second, self.hash_pair(first, second), entry_size)
 
@@ -687,14 +700,17 @@ extend Runtime:
             size = Memory.load_i64(description + TypeDescription.size)
             data = Memory.load_i64(list + ListObject.data)
             place = data
-            for i in range(Memory.load_i64(map + MapObject.bound)):
-                if self.entry_used(map, i):
-                    value = self.entry_at(map, i) + offset
+            entry_size = self.entry_size(map)
+            entry = self.entry_at(map, self.rt_map_first(map))
+            with_zero = self.entry_at(map, Memory.load_u32(map + MapObject.zero) - 1)
+            while place < data + count * size:
+                if Memory.load_i64(entry) != 0 or entry == with_zero:
                     if size == 8:
-                        Memory.store_64(place, Memory.load_i64(value))
+                        Memory.store_64(place, Memory.load_i64(entry + offset))
                     else:
-                        Memory.copy_memory(place, value, size)
+                        Memory.copy_memory(place, entry + offset, size)
                     place += size
+                entry += entry_size
             Memory.store_64(list + ListObject.count, count)
             self.rt_array_retain(description, data, count)
         return list
@@ -706,10 +722,10 @@ extend Runtime:
         return self.rt_map_entry_at(map, position, self.entry_size(map))
 
     rt_map_entry_used(map=int, position=int, entry_size=int) -> bool:
-        zero = Memory.load_u32(map + MapObject.zero)  # read in any case: loops then do it once
+        zero = Memory.load_u32(map + MapObject.zero) - 1  # in any case: loops then do it once
         if Memory.load_i64(self.rt_map_entry_at(map, position, entry_size)) != 0:
             return true
-        return position + 1 == zero
+        return position == zero
 
     rt_map_entry_at(map=int, position=int, entry_size=int) -> int:
         return Memory.load_i64(map + MapObject.entries) + position * entry_size

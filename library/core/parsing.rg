@@ -4,10 +4,14 @@ extend Runtime:
     rt_string_parse_int(text=string, result=int) -> bool:
         start = self.rt_string_data(text)
         size = self.rt_string_byte_length(text)
-        if start & 7 == 0 and size > 0 and size <= 8:
-            digits = (Memory.load_i64(start) ^ 0x3030303030303030) << (8 - size) * 8
+        # Eight bytes can be read where the first one stands in the same page as the last.
+        if size > 0 and size <= 8 and start & 4095 <= 4088:
+            bytes = Memory.load_i64(start)
+            negative = bytes & 255 == int(char("-")) and size > 1
+            digits = (bytes ^ (0x303030303030302d if negative else 0x3030303030303030)) << (8 - size) * 8
             if (digits | digits + 0x7676767676767676) & -0x7f7f7f7f7f7f7f80 == 0:
-                Memory.store_64(result, self.join_digits(digits))
+                value = self.join_digits(digits)
+                Memory.store_64(result, -value if negative else value)
                 return true
         return self.parse_long_int(text, result)
 

@@ -122,15 +122,15 @@ extend Runtime:
         old = Memory.load_i64(object + TextObject.data)
         used = Memory.load_i64(object + TextObject.size)
         capacity = max(size + (size >> 1), 55)
-        is_inside = self.has_text_inside(object)
         data = 0
-        if is_inside or old != Memory.load_i64(object + TextObject.buffer):
+        if self.has_text_inside(object):
             data = self.new_text_buffer(capacity)
             Memory.copy_memory(data, old, used + 1)
-            if not is_inside:
-                self.rt_memory_free(Memory.load_i64(object + TextObject.buffer) - 8)
         else:
-            data = self.resize_block(old - 8, used + 9, capacity + 9) + 8
+            buffer = Memory.load_i64(object + TextObject.buffer)
+            if buffer != old:
+                Memory.move_memory(buffer, old, used + 1)
+            data = self.resize_block(buffer - 8, used + 9, capacity + 9) + 8
             Memory.store_64(data - 8, capacity)
         self.set_buffer(object, data)
         Memory.store_64(object + TextObject.hash, 0)

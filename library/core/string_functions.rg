@@ -247,6 +247,22 @@ extend Runtime:
                 return self.part_of_word(bytes, found, place)
         return self.part_before_byte(text, byte, place)
 
+    # The same for a text object of the caller, whose letters stay where they are.
+    rt_string_lend_next_part(text=string, separator=string, place=int, part=int, location=int):
+        step = self.rt_string_byte_length(separator)
+        if step == 0:
+            self.rt_fail("the separator is empty", location)
+        start = Memory.load_i64(place)
+        end = self.find_bytes(text, separator, start)
+        Memory.store_64(place, end + step if end >= 0 else -1)
+        size = (end if end >= 0 else self.rt_string_byte_length(text)) - start
+        data = self.rt_string_data(text) + start
+        is_plain = self.rt_string_byte_length(text) == length(text)
+        Memory.store_64(part + TextObject.size, size)
+        Memory.store_64(part + TextObject.count, size if is_plain else self.count_characters(data, size))
+        Memory.store_64(part + TextObject.hash, 0)
+        Memory.store_64(part + TextObject.data, data)
+
     # The part of up to seven ASCII characters before the byte that `find_in_word` found.
     part_of_word(bytes=int, found=int, place=int) -> string:
         before = (found ^ found - 1) >> 8 & 0xffffffffffffff
@@ -549,10 +565,11 @@ extend Runtime:
         else:
             self.keep_long_part(place, text, first, last)
 
-    # Whether the letters that a text with memory behind its object has lost are few beside those that it keeps.
+    # Whether the letters that a text has lost in its buffer are few beside those that it keeps.
     loses_few(text=int, start=int, size=int) -> bool:
-        distance = Memory.load_i64(text + TextObject.data) + start - text
-        return size >= TextObject.first_buffer and distance > 0 and distance <= size * 3
+        if size < TextObject.first_buffer or self.has_text_inside(text):
+            return false
+        return Memory.load_i64(text + TextObject.data) + start - Memory.load_i64(text + TextObject.buffer) <= size * 2
 
     # Of a short ASCII text that is the caller's own.
     keep_letters(text=int, start=int, size=int):
@@ -572,15 +589,28 @@ extend Runtime:
         Memory.store_64(text + TextObject.count, size)
         Memory.store_64(text + TextObject.hash, 0)
 
+    # A text of the caller's own that loses many letters one after the other gets a buffer, in which it can begin
+    # later.
     keep_long_part(place=int, text=int, first=int, last=int):
         start = self.byte_offset(text, first)
         size = self.byte_offset(text, last) - start
-        if not self.can_change(text, size, 0):
-            self.replace_text(place, self.counted_part(text, start, size, last - first))
+        is_inside = self.has_text_inside(text)
+        begins_later = start > 0 and size >= TextObject.first_buffer and not is_inside
+        moved = size if start > 0 and not begins_later else 0
+        if not self.can_change(text, size, moved):
+            part = 0
+            if start > 0 and size > (700 if is_inside else 128) and Memory.load_i64(text) == 1:
+                part = self.new_growing_text(size)
+                Memory.copy_memory(Memory.load_i64(part + TextObject.data), Memory.load_i64(text + TextObject.data) + start, size)
+                Memory.store_64(part + TextObject.size, size)
+                self.close_text(part, last - first)
+            else:
+                part = self.counted_part(text, start, size, last - first)
+            self.replace_text(place, part)
             return
-        if start > 0 and size >= TextObject.first_buffer:
+        if begins_later:
             self.begin_later(text, start)
-        elif start > 0:
+        elif moved > 0:
             data = Memory.load_i64(text + TextObject.data)
             Memory.move_memory(data, data + start, size)
         Memory.store_64(text + TextObject.size, size)
@@ -588,11 +618,11 @@ extend Runtime:
         self.close_text(text, last - first)
 
     # The capacity takes the place of bytes that are lost. What remains is long enough that its first word can
-    # always be read, and written. A text that has no room to grow has a zero there.
+    # always be read, and written.
     begin_later(text=int, start=int):
         data = Memory.load_i64(text + TextObject.data)
         capacity = Memory.load_i64(data - 8)
-        Memory.store_64(data + start - 8, max(capacity - start, 0))
+        Memory.store_64(data + start - 8, capacity - start)
         Memory.store_64(text + TextObject.data, data + start)
 
     # Whether a text changes to `size` bytes where it is, which moves so many of them: nobody else may hold it,

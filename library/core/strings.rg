@@ -1,7 +1,7 @@
 # Strings are UTF-8 with both lengths beside them, and a zero byte behind them. A short text lies in
 # its object; one that has grown lies in a buffer with its capacity in the 8 bytes before it. The
 # first buffer lies in the object, too. A string is changed in place only while nobody else holds it.
-# One that loses characters in front begins later in its memory.
+# One that loses characters in front may begin later in its buffer.
 
 extend Runtime:
     # A string of `size` bytes that the caller fills in and finishes.
@@ -65,10 +65,8 @@ extend Runtime:
         return text
 
     has_text_inside(text=int) -> bool:
-        distance = Memory.load_i64(text + TextObject.data) - text
-        if distance == TextObject.inline_text or distance == TextObject.first_buffer:
-            return true
-        return distance > 0 and distance < self.class_size(Memory.load_u32(text + Object.block_class) & 255)
+        data = Memory.load_i64(text + TextObject.data)
+        return data == text + TextObject.inline_text or data == text + TextObject.first_buffer
 
     set_buffer(text=int, buffer=int):
         Memory.store_64(text + TextObject.data, buffer)

@@ -120,11 +120,19 @@ TEST(OptimizedListing, ShowsEachPass) {
       {"lists", {{"Lists_literals", "rt_list_push8", 30, 18}}},
       // A function that another one calls in two places, and nobody else, stands there. One that
       // texts come back to asks once whether they are plain.
-      {"matchers", {{"Terms_product", "Terms_factor", 2, 0}, {"Main_here", "rt_string", 3, 0},
+      {"matchers",
+       {{"Terms_product", "Terms_factor", 2, 0},
+        {"Main_here", "rt_string", 3, 0},
         // Two functions that call each other become one that calls itself.
         {"Main_here", "Main_star", 1, 0}}},
       // Letters of ASCII are told by their numbers.
-      {"text_edges", {{"Choice_letters", "rt_string_contains_char", 9, 1}}},
+      {"text_edges",
+       {{"Choice_letters", "rt_string_contains_char", 9, 1},
+        // Nor does it take a call to look for a known text at the end of another one, or a new text
+        // for each part that is only read.
+        {"Searches_ends", "rt_string_starts_with", 5, 0},
+        {"Searches_ends", "rt_string_ends_with", 5, 0},
+        {"Searches_sum", "rt_string_next_part", 0, 0}}},
       // No element of a list lies in a field, and a truth value in memory is a number already.
       {"steady_fields", {{"Sheet_number", "load i64", 21, 2}, {"Sheet_spread", "select", 0, 0}}},
       // Short arrays are filled in place, and what a loop goes through need not be counted.

@@ -28,6 +28,7 @@ constexpr KindTable<BuiltinOperation, OperationFacts> facts({
     {StringBytes, {.text = "string_bytes"}},
     {StringLendBytes, {.text = "string_lend_bytes", .loan = Result, .neverReleases = true}},
     {StringLendPart, {.text = "string_lend_part", .loan = Result, .neverReleases = true}},
+    {StringLendNextPart, {.text = "string_lend_next_part", .loan = Result, .neverReleases = true}},
     {StringSize, {.text = "string_size", .neverReleases = true}},
     {StringByte, {.text = "string_byte", .neverReleases = true}},
     {StringFind, {.text = "string_find"}},

@@ -32,6 +32,8 @@ enum class BuiltinOperation : uint8_t {
                        // makes it
   StringLendPart,      // string, int, int -> string (borrowed; `integer` is 1): what `StringSlice` would
                        // give, where it stands; the optimiser makes it
+  StringLendNextPart,  // like `StringNextPart`, but borrowed (`integer` is 1): the part where it
+                       // stands; the optimiser makes it
   StringSize,          // string -> int: how many bytes it has
   StringByte,          // string, int -> u8. The index is tested unless `integer` is 1.
   StringFind,          // string, string -> null(int). With an int: in what begins there
@@ -63,8 +65,8 @@ enum class BuiltinOperation : uint8_t {
   ListLength,    // list -> int
   ListPush,      // list, element*
   ListPop,       // list -> element (owned)
-  ListInsert,    // list, int, element*
-  ListRemoveAt,  // list, int -> element (owned)
+  ListInsert,    // list, int, element*; with `integer` 1 also the index of a gap that it closes
+  ListRemoveAt,  // list, int -> element (owned); leaves a gap for `ListInsert` if `integer` is 1
   ListGet,       // list, int -> null(element) (owned; borrowed when `integer` is 1)
   ListClear,     // list
   ListSort,      // list

@@ -68,7 +68,9 @@ enum class IrNodeKind : uint8_t {
   // whole record inside a counted object.
   FieldAddress,
   // address = (container, index or key); `type` is the container's type. Fixed-size arrays are
-  // given by address. The bounds are tested unless `integer` is 1.
+  // given by address. The bounds are tested unless `integer` is 1. With 2 the container is a map that
+  // has an entry at the position in place of the key, with 3 one that may have the key's entry at the
+  // position in a third operand.
   ElementAddress,
   Load,   // result = what (address) points to; see `IrProgram::inlineListLoads`
   Store,  // (address, value). `integer` 1: somebody else keeps the value for the place

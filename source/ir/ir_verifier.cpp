@@ -156,6 +156,8 @@ std::string_view checkNode(const NodeCheck& at) {
   Shape shape = shapeOf(node.kind);
   std::span<const Id<IrLocal>> operands = irOperands(at.program, at.id);
   if (node.kind == IrNodeKind::Unused) return "has no meaning";
+  // The place where a map probably has the key stands behind the key.
+  if (node.kind == IrNodeKind::ElementAddress && node.integer == 3) shape.operands++;
   if (shape.operands >= 0 && operands.size() != size_t(shape.operands)) {
     return "has another number of operands";
   }

@@ -106,6 +106,16 @@ struct TextUses {
   }
 };
 
+/// Gives the same where it stands.
+BuiltinOperation lendingOperation(BuiltinOperation maker) {
+  switch (maker) {
+    case BuiltinOperation::StringBytes: return BuiltinOperation::StringLendBytes;
+    case BuiltinOperation::StringSlice: return BuiltinOperation::StringLendPart;
+    case BuiltinOperation::StringNextPart: return BuiltinOperation::StringLendNextPart;
+    default: failCheck("nothing that can be lent");
+  }
+}
+
 /// What can lie where a text has it.
 struct LentText {
   Id<IrNode> maker{};  // `text.slice(1, 4)` or `text.bytes()`
@@ -242,15 +252,14 @@ struct TextLender {
     bool takesBytes = node.builtin == BuiltinOperation::StringBytes;
     if (takesBytes) findSlice(state, lent);
     if (!staysMeanwhile(lent, uses.names)) return;
-    if (!takesBytes && isOnlyCompared(uses, maker)) {
+    if (node.builtin == BuiltinOperation::StringSlice && isOnlyCompared(uses, maker)) {
       for (Id<IrNode> compare : uses.compares) comparePart(compare, maker);
       for (Id<IrNode> id : uses.copies) changes.removed.add(id);
       for (Id<IrNode> id : lent.counts) changes.removed.add(id);
       changes.removed.add(maker);
       return;
     }
-    node.builtin =
-        takesBytes ? BuiltinOperation::StringLendBytes : BuiltinOperation::StringLendPart;
+    node.builtin = lendingOperation(node.builtin);
     node.integer = 1;
     if (lent.slice) {
       std::span<const Id<IrLocal>> operands = irOperands(state.program, lent.slice);
@@ -302,21 +311,24 @@ void findTextReaders(ReferenceState& state) {
 void lendTexts(ReferenceState& state, HolderFlow& flow) {
   const IrProgram& program = state.program;
   std::vector<Id<IrNode>> bytes;
-  std::vector<Id<IrNode>> slices;
+  std::vector<Id<IrNode>> parts;
   for (Id<IrBlock> block : program.functions[state.currentFunction].blocks) {
     for (Id<IrNode> id : program.blocks[block].nodes) {
       const IrNode& node = program.nodes[id];
       if (node.kind != IrNodeKind::Builtin) continue;
       if (node.builtin == BuiltinOperation::StringBytes) bytes.push_back(id);
-      if (node.builtin == BuiltinOperation::StringSlice) slices.push_back(id);
+      if (node.builtin == BuiltinOperation::StringSlice ||
+          node.builtin == BuiltinOperation::StringNextPart) {
+        parts.push_back(id);
+      }
     }
   }
-  if (bytes.empty() && slices.empty()) return;
+  if (bytes.empty() && parts.empty()) return;
   buildDefUseLists(state, state.currentFunction);
   placeNodes(state, state.currentFunction);
   TextLender lender{state, flow};
   for (Id<IrNode> id : bytes) lender.lend(id);
-  for (Id<IrNode> id : slices) lender.lend(id);
+  for (Id<IrNode> id : parts) lender.lend(id);
   changeNodes(state.program, state.currentFunction, lender.changes);
 }
 

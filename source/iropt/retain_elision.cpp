@@ -446,6 +446,7 @@ void elideRetains(ReferenceState& state, HolderFlow& flow, Id<IrFunction> functi
   handObjectsToContainers(state, copies);
   renewTexts(state);
   renewEntries(state);
+  moveElements(state);
   addNewEntries(state, flow);
   lendElementsToArrays(state, flow);
   walkMapsByPosition(state, flow);

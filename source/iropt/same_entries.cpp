@@ -79,8 +79,16 @@ EntryOrigins findOrigins(const ReferenceState& state, const Entry& a, const Entr
 }
 
 bool isSameEntry(const ReferenceState& state, const EntryOrigins& origins) {
-  return isSameValue(state, origins.containers.a, origins.containers.b) &&
-         isSameValue(state, origins.keys.a, origins.keys.b);
+  return isSameContainer(state, origins) && isSameValue(state, origins.keys.a, origins.keys.b);
+}
+
+bool isSameContainer(const ReferenceState& state, const EntryOrigins& origins) {
+  return isSameValue(state, origins.containers.a, origins.containers.b);
+}
+
+bool isCopyOf(const ReferenceState& state, Id<IrLocal> local, Id<IrLocal> source) {
+  std::vector<Id<IrLocal>> copies = copiesBehind(state, local);
+  return std::ranges::find(copies, source) != copies.end();
 }
 
 }  // namespace rung

@@ -36,5 +36,9 @@ EntryOrigins findOrigins(const ReferenceState& state, const Entry& a, const Entr
 /// Whether both are the same, which the range that `collectChanges` has looked at last does not
 /// change.
 bool isSameEntry(const ReferenceState& state, const EntryOrigins& origins);
+/// The same for the containers alone.
+bool isSameContainer(const ReferenceState& state, const EntryOrigins& origins);
+/// Whether the local always has a value that was copied from the other one.
+bool isCopyOf(const ReferenceState& state, Id<IrLocal> local, Id<IrLocal> source);
 
 }  // namespace rung

@@ -418,6 +418,61 @@ bool bypassEmptyBlock(LirOptimizer& optimizer, int position) {
   return changed;
 }
 
+/// Whether the phi gets what it has had a round ago.
+bool isKept(const LirOptimizer& optimizer, Id<LirNode> phi, Id<LirNode> value) {
+  if (value == phi) return true;
+  const LirNode& node = nodeAt(optimizer, value);
+  return node.kind == LirOpKind::Phi &&
+         std::ranges::any_of(lirOperands(optimizer.module, node), [&](Id<LirNode> operand) {
+           return resolveValue(optimizer, operand) == phi;
+         });
+}
+
+/// The block has nothing but phis that the next block's phis take over. Control that comes with
+/// what these have had a round ago need not pass through it.
+bool passKeptValues(LirOptimizer& optimizer, int position, SingleUses& singleUses) {
+  BlockGraph& graph = optimizer.graph;
+  Id<LirBlock> block = graph.blocks[size_t(position)];
+  Id<LirNode> branch = terminatorOf(optimizer, block, LirOpKind::Branch);
+  std::span<const Id<LirNode>> own = lirBlockPhis(optimizer.module, block);
+  if (!branch || own.empty() || own.size() + 1 != nodesOf(optimizer, block).size()) return false;
+  Id<LirBlock> target = nodeAt(optimizer, branch).target;
+  int targetPosition = optimizer.blockPosition[target];
+  std::span<const Id<LirNode>> phis = lirBlockPhis(optimizer.module, target);
+  auto valueFrom = [&](Id<LirNode> phi, Id<LirBlock> source) {
+    return resolveValue(optimizer,
+                        lirPhiValueFor(optimizer.module, nodeAt(optimizer, phi), source));
+  };
+  bool areTakenOver = std::ranges::all_of(own, [&](Id<LirNode> phi) {
+    return singleUses.contains(phi) && std::ranges::any_of(phis, [&](Id<LirNode> next) {
+             return valueFrom(next, block) == phi;
+           });
+  });
+  if (!areTakenOver || targetPosition == position) return false;
+  bool changed = false;
+  for (int predecessor : std::vector(graph.predecessors[size_t(position)])) {
+    Id<LirBlock> source = graph.blocks[size_t(predecessor)];
+    std::vector<int>& entries = graph.predecessors[size_t(targetPosition)];
+    auto valueBy = [&](Id<LirNode> phi) {
+      Id<LirNode> value = valueFrom(phi, block);
+      return std::ranges::find(own, value) == own.end() ? value : valueFrom(value, source);
+    };
+    if (std::ranges::find(entries, predecessor) != entries.end() ||
+        !std::ranges::all_of(
+            phis, [&](Id<LirNode> phi) { return isKept(optimizer, phi, valueBy(phi)); })) {
+      continue;
+    }
+    for (Id<LirNode> phi : phis) addPhiIncoming(optimizer, phi, source, valueBy(phi));
+    for (Id<LirNode> phi : own) removePhiIncoming(optimizer, phi, source);
+    replaceTarget(optimizer, blockTerminator(optimizer, source), block, target);
+    std::erase(graph.predecessors[size_t(position)], predecessor);
+    std::ranges::replace(graph.successors[size_t(predecessor)], position, targetPosition);
+    entries.push_back(predecessor);
+    changed = true;
+  }
+  return changed;
+}
+
 }  // namespace
 
 bool mergeRangeChecks(LirOptimizer& optimizer) {
@@ -527,6 +582,19 @@ bool bypassEmptyBlocks(LirOptimizer& optimizer) {
   bool changed = false;
   for (int position = 1; position < optimizer.graph.size(); position++) {
     changed |= bypassEmptyBlock(optimizer, position);
+  }
+  if (!changed) return false;
+  buildBlockGraph(optimizer);
+  removeUnreachableBlocks(optimizer);
+  return true;
+}
+
+bool passKeptValues(LirOptimizer& optimizer) {
+  buildBlockGraph(optimizer);
+  SingleUses singleUses(optimizer);
+  bool changed = false;
+  for (int position = 1; position < optimizer.graph.size(); position++) {
+    changed |= passKeptValues(optimizer, position, singleUses);
   }
   if (!changed) return false;
   buildBlockGraph(optimizer);

@@ -306,6 +306,7 @@ void finishFunction(LirOptimizer& optimizer, TextReads reads) {
   simplifyToFixpoint(optimizer);
   // Where it was done before, the first copy is left without users.
   if (runPass(optimizer, "separateNextCounters", separateNextCounters)) removeDeadNodes(optimizer);
+  runPass(optimizer, "passKeptValues", passKeptValues, simplify);
   runPass(optimizer, "orderSums", orderSums);
   runPass(optimizer, "reloadForSearches", reloadForSearches);
   runPass(optimizer, "reloadInCrowdedBlocks", reloadInCrowdedBlocks);

@@ -176,6 +176,44 @@ bool choosesChild(const LirOptimizer& optimizer, const Choice& choice, Id<LirNod
   return object && object == objectFrom(choice.whenFalse);
 }
 
+/// Whether one of the values that the phi hands on is this one. Only other phis count as ways
+/// there.
+bool comesFrom(const LirOptimizer& optimizer, Id<LirNode> phi, Id<LirNode> value, int depth = 0) {
+  constexpr int maximumDepth = 4;
+  if (phi == value) return true;
+  const LirNode& node = nodeAt(optimizer, phi);
+  return depth < maximumDepth && node.kind == LirOpKind::Phi &&
+         std::ranges::any_of(lirOperands(optimizer.module, node), [&](Id<LirNode> operand) {
+           return comesFrom(optimizer, resolveValue(optimizer, operand), value, depth + 1);
+         });
+}
+
+/// Whether the choice is about elements that are as good as the best that a loop has found so far,
+/// and of which another comparison decides. The best one rarely changes, which is easy to guess;
+/// with selects each round would have to wait for the one before.
+bool breaksTie(const LirOptimizer& optimizer, const Choice& choice, int position) {
+  const std::vector<int>& before = optimizer.graph.predecessors[size_t(position)];
+  if (before.size() != 1) return false;
+  Id<LirNode> first = terminatorOf(optimizer, optimizer.graph.blocks[size_t(before[0])],
+                                   LirOpKind::ConditionalBranch);
+  if (!first) return false;
+  const LirNode& compare = nodeAt(optimizer, resolveValue(optimizer, nodeAt(optimizer, first).a));
+  if (compare.kind != LirOpKind::IntCompare || (compareCode(compare) != LirCompareCode::Equal &&
+                                                compareCode(compare) != LirCompareCode::NotEqual)) {
+    return false;
+  }
+  auto isBest = [&](Id<LirNode> value) {
+    value = resolveValue(optimizer, value);
+    return nodeAt(optimizer, value).kind == LirOpKind::Phi &&
+           std::ranges::any_of(lirBlockPhis(optimizer.module, choice.join), [&](Id<LirNode> phi) {
+             return (valueFrom(optimizer, phi, choice.whenTrue) == value ||
+                     valueFrom(optimizer, phi, choice.whenFalse) == value) &&
+                    comesFrom(optimizer, value, phi);
+           });
+  };
+  return isBest(compare.a) || isBest(compare.b);
+}
+
 /// Whether the choice is between few values that take little to compute. `fits` tells whether a
 /// select may take the place of a phi.
 template <typename Fits>
@@ -457,7 +495,10 @@ bool convertBranchesToSelects(LirOptimizer& optimizer) {
     for (int position = start; position >= 0;) {
       changed |= joinTextCompare(optimizer, position, addressMark);
       Choice choice = findChoice(optimizer, position);
-      if (!choice.join || !isWorthwhile(optimizer, choice, addressMark)) break;
+      if (!choice.join || !isWorthwhile(optimizer, choice, addressMark) ||
+          breaksTie(optimizer, choice, position)) {
+        break;
+      }
       convert(optimizer, position, choice);
       changed = true;
       position = onlyPredecessor(optimizer, position);

@@ -31,10 +31,11 @@ struct CallPlace {
   size_t index = 0;  // of the call in the block
   bool isFirstBlock = false;
   bool inLoop = false;
-  bool isDoomed = false;  // every path from here ends in a failure
-  int calls = 1;          // that the function makes of the same callee
-  int allCalls = 0;       // of any callee, but for those in and behind copies
-  bool isPair = false;    // this call and another one, perhaps in a loop, are all of the callee
+  bool isDoomed = false;    // every path from here ends in a failure
+  int calls = 1;            // that the function makes of the same callee
+  int allCalls = 0;         // of any callee, but for those in and behind copies
+  bool isRepeated = false;  // the function calls itself
+  bool isPair = false;      // this call and another one, perhaps in a loop, are all of the callee
 };
 
 /// Skips blocks that only lead on to another one.
@@ -163,8 +164,8 @@ bool shouldInline(const LirOptimizer& optimizer, Id<LirFunction> callee, const C
     // asks for each neighbour, and the copies have much in common.
     constexpr int fewestNeighbours = 4;
     constexpr int mostNeighbours = 12;
-    bool mayBeLarge =
-        (place.inLoop || place.calls >= fewestNeighbours) && place.calls <= mostNeighbours;
+    bool mayBeLarge = (place.inLoop || place.isRepeated || place.calls >= fewestNeighbours) &&
+                      place.calls <= mostNeighbours;
     return facts.cost <= (mayBeLarge        ? limits.leaf
                           : place.inLoop    ? limits.leafLoop
                           : facts.readsText ? limits.any * 5
@@ -572,10 +573,12 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node) {
 }
 
 /// Whether the function searches a map, where equal calls may first become one, or appends a number
-/// to a text, where more may first be known of the number.
+/// to a text, where more may first be known of the number. Or it looks at an end of a text for
+/// another one, which the program may know.
 static bool isCopiedLast(const LirOptimizer& optimizer, Id<LirFunction> function) {
   const KnownFunctions& known = optimizer.known;
   return function == known.mapFindWord || function == known.mapFindPair ||
+         function == known.stringStartsWith || function == known.stringEndsWith ||
          function == known.stringAppendInt || function == known.stringAppendUint ||
          function == known.numberLetters;
 }
@@ -643,12 +646,14 @@ static InlinedCalls inlineCallsOnce(LirOptimizer& optimizer) {
   AddedParts parts;
   InlinedCalls result;
   int allCalls = countCalls(optimizer);
+  bool callsItself = countOwnCalls(optimizer) > 0;
   for (size_t position = 0; position < inLoop.size(); position++) {
     CallPlace place{.block = optimizer.graph.blocks[position],
                     .isFirstBlock = position == 0,
                     .inLoop = inLoop[position] != 0,
                     .isDoomed = doomed[position] != 0,
-                    .allCalls = allCalls};
+                    .allCalls = allCalls,
+                    .isRepeated = callsItself};
     std::vector<ChosenCall> inlined;
     std::vector<ChosenCall> guarded;
     const std::vector<Id<LirNode>>& nodes = nodesOf(optimizer, place.block);

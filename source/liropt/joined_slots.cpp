@@ -10,6 +10,7 @@ namespace {
 
 constexpr int maximumRounds = 8;  // each reads the whole function
 constexpr size_t maximumPairs = 64;
+constexpr int64_t maximumValueSize = 128;  // smaller slots may still become values
 constexpr int64_t maximumFilledBytes = 1024;  // of a slot that is filled and then written
 
 struct SlotPair {
@@ -26,7 +27,7 @@ SlotPair copiedPair(SlotState& state, Id<LirNode> id) {
   if (node.kind != LirOpKind::Copy) return {};
   const TrackedSlot* to = state.findWhole(node.a, node.immediate);
   const TrackedSlot* from = state.findWhole(node.b, node.immediate);
-  if (to == nullptr || from == nullptr) return {};
+  if (to == nullptr || from == nullptr || node.immediate <= maximumValueSize) return {};
   auto [first, second] = std::minmax(state.numberOf(to), state.numberOf(from));
   return {first, second};
 }

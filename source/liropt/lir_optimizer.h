@@ -78,6 +78,8 @@ struct KnownFunctions {
   Id<LirFunction> stringAt{};
   Id<LirFunction> stringFindChar{};
   Id<LirFunction> stringEquals{};
+  Id<LirFunction> stringStartsWith{};
+  Id<LirFunction> stringEndsWith{};
   Id<LirFunction> stringPartEquals{};
   Id<LirFunction> stringContainsChar{};
   Id<LirFunction> listNew{};

@@ -238,6 +238,9 @@ bool branchOnCompares(LirOptimizer& optimizer);
 bool askForIndicesFirst(LirOptimizer& optimizer);
 bool mergeBlockChains(LirOptimizer& optimizer);
 bool bypassEmptyBlocks(LirOptimizer& optimizer);
+/// Where a loop may find new values for some variables, the way on which all stay as they are leads
+/// past the place where they would change.
+bool passKeptValues(LirOptimizer& optimizer);
 /// Gives the rounds of a loop that call nothing a loop of their own inside it.
 bool separateQuietRounds(LirOptimizer& optimizer);
 /// Moves computations that are the same in each round out of their loops.

@@ -84,6 +84,8 @@ void findLibraryFunctions(LirOptimizer& optimizer) {
                      .stringAt = find(RuntimeFunction::StringAt),
                      .stringFindChar = find(RuntimeFunction::StringFindChar),
                      .stringEquals = find(RuntimeFunction::StringEquals),
+                     .stringStartsWith = find(RuntimeFunction::StringStartsWith),
+                     .stringEndsWith = find(RuntimeFunction::StringEndsWith),
                      .stringPartEquals = find(RuntimeFunction::StringPartEquals),
                      .stringContainsChar = find(RuntimeFunction::StringContainsChar),
                      .listNew = find(RuntimeFunction::ListNew),
@@ -256,8 +258,8 @@ void makeSwitches(LirOptimizer& optimizer) {
 /// See `isCopiedLast`.
 void copyLast(LirOptimizer& optimizer) {
   const KnownFunctions& known = optimizer.known;
-  if (!known.mapFindWord && !known.mapFindPair && !known.stringAppendInt &&
-      !known.stringAppendUint) {
+  if (!known.mapFindWord && !known.mapFindPair && !known.stringStartsWith &&
+      !known.stringEndsWith && !known.stringAppendInt && !known.stringAppendUint) {
     return;
   }
   optimizer.copiesLast = true;

@@ -10,6 +10,9 @@ namespace {
 
 using enum LirValueType;
 
+/// Which letters of a text a call compares.
+enum class ComparedPart : uint8_t { All, Start, End };
+
 /// A call that compares a text, or a part of one, with a text that the program knows.
 struct TextCompare {
   Id<LirBlock> block{};
@@ -18,27 +21,41 @@ struct TextCompare {
   std::string_view known{};
   Id<LirNode> start{};  // of the part, in characters; none for whole texts
   Id<LirNode> end{};
+  ComparedPart part = ComparedPart::All;
 };
+
+/// Adds the call when it is such a one.
+void addTextCompare(const LirOptimizer& optimizer, Id<LirBlock> block, Id<LirNode> call,
+                    std::vector<TextCompare>& compares) {
+  constexpr size_t maximumEnd = 16;
+  const KnownFunctions& known = optimizer.known;
+  auto operand = [&](int i) { return lirOperand(optimizer.module, nodeAt(optimizer, call), i); };
+  auto addEnd = [&](ComparedPart part) {
+    const Text* text = findKnownText(optimizer, operand(1));
+    if (text == nullptr || text->view().size() > maximumEnd) return;
+    compares.push_back(
+        {.block = block, .call = call, .text = operand(0), .known = text->view(), .part = part});
+  };
+  if (isCallOf(optimizer, call, known.stringStartsWith)) return addEnd(ComparedPart::Start);
+  if (isCallOf(optimizer, call, known.stringEndsWith)) return addEnd(ComparedPart::End);
+  if (isCallOf(optimizer, call, known.stringPartEquals)) {
+    const Text* text = findShortText(optimizer, operand(3));
+    if (text != nullptr && !text->empty())
+      compares.push_back({block, call, operand(0), text->view(), operand(1), operand(2)});
+    return;
+  }
+  if (!isCallOf(optimizer, call, known.stringEquals)) return;
+  std::array<Id<LirNode>, 2> texts{operand(0), operand(1)};
+  if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
+  if (const Text* text = findShortText(optimizer, texts[1]))
+    compares.push_back({.block = block, .call = call, .text = texts[0], .known = text->view()});
+}
 
 std::vector<TextCompare> findTextCompares(const LirOptimizer& optimizer) {
   std::vector<TextCompare> found;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
-    for (Id<LirNode> id : optimizer.module.blocks[block].nodes) {
-      auto operand = [&](int i) { return lirOperand(optimizer.module, nodeAt(optimizer, id), i); };
-      if (isCallOf(optimizer, id, optimizer.known.stringPartEquals)) {
-        const Text* known = findShortText(optimizer, operand(3));
-        if (known != nullptr && !known->empty()) {
-          found.push_back({block, id, operand(0), known->view(), operand(1), operand(2)});
-        }
-        continue;
-      }
-      if (!isCallOf(optimizer, id, optimizer.known.stringEquals)) continue;
-      std::array<Id<LirNode>, 2> texts{operand(0), operand(1)};
-      if (findShortText(optimizer, texts[0]) != nullptr) std::swap(texts[0], texts[1]);
-      if (const Text* known = findShortText(optimizer, texts[1])) {
-        found.push_back({block, id, texts[0], known->view()});
-      }
-    }
+    for (Id<LirNode> id : optimizer.module.blocks[block].nodes)
+      addTextCompare(optimizer, block, id, found);
   }
   return found;
 }
@@ -149,8 +166,11 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
   module.currentBlock = compare.block;
   Id<LirNode> size =
       lirRawLoad(module, Int64, lirAddOffset(module, compare.text, TextObject::size));
-  Id<LirNode> hasSize = lirIntCompare(module, LirCompareCode::Equal, size,
-                                      lirIntConst(module, Int64, int64_t(compare.known.size())));
+  Id<LirNode> knownSize = lirIntConst(module, Int64, int64_t(compare.known.size()));
+  bool isWhole = compare.part == ComparedPart::All;
+  Id<LirNode> hasSize =
+      lirIntCompare(module, isWhole ? LirCompareCode::Equal : LirCompareCode::SignedGreaterOrEqual,
+                    size, knownSize);
   if (compare.known.empty()) {
     lirBranch(module, rest);
     optimizer.replacement[compare.call] = hasSize;
@@ -162,6 +182,10 @@ void writeCompare(LirOptimizer& optimizer, const TextCompare& compare) {
   module.currentBlock = bytes;
   Id<LirNode> data =
       lirRawLoad(module, Pointer, lirAddOffset(module, compare.text, TextObject::data));
+  if (compare.part == ComparedPart::End) {
+    Id<LirNode> start = lirNewNode(module, LirOpKind::Subtract, Int64, size, knownSize);
+    data = lirNewNode(module, LirOpKind::Offset, Pointer, data, start);
+  }
   Id<LirNode> isSame = compareBytes(module, data, compare.known);
   lirBranch(module, rest);
   Id<LirNode> phi = lirAppendPhi(module, Int8, {compare.block, bytes}, {differs, isSame});

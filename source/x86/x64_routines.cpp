@@ -318,13 +318,29 @@ void emitShortCopy(Routine r) {
 }
 
 /// More than 16 bytes. The last piece reaches back over the one before it, and is read first.
-void emitForwardCopy(Routine r) {
+/// `isOftenLong`: parts of lists move; most texts are short.
+void emitForwardCopy(Routine r, bool isOftenLong) {
   emitAluImm(r.emitter, X86Alu::Compare, rcx, largeCopy, true);
   int64_t small = r.jumpIf(X86Condition::Below);
   emitProcessorLoop(r, true);
   r.land(small);
   emitMovupsLoad(r.emitter, 1, {.base = r11, .displacement = -16, .index = rcx});
   emitLea(r.emitter, rcx, {.base = r10, .displacement = -16, .index = rcx});
+  if (isOftenLong) {
+    constexpr int32_t size = 64;
+    emitLea(r.emitter, rax, {.base = rcx, .displacement = -size});
+    int64_t start = r.emitter.position();
+    r.alu(X86Alu::Compare, r10, rax);
+    int64_t rest = r.jumpIf(X86Condition::AboveOrEqual);
+    for (int32_t offset = 0; offset < size; offset += 16) {
+      emitMovupsLoad(r.emitter, 0, {.base = r11, .displacement = offset});
+      emitMovupsStore(r.emitter, 0, {.base = r10, .displacement = offset});
+    }
+    r.add(r11, size);
+    r.add(r10, size);
+    r.jumpBack(r.jump(), start);
+    r.land(rest);
+  }
   int64_t loop = r.emitter.position();
   emitMovupsLoad(r.emitter, 0, at(r11));
   emitMovupsStore(r.emitter, 0, at(r10));
@@ -356,7 +372,7 @@ void emitOverlappingCopy(Routine r) {
   emitShortCopy(r);
   r.alu(X86Alu::Compare, r10, r11);
   int64_t backward = r.jumpIf(X86Condition::Above);
-  emitForwardCopy(r);
+  emitForwardCopy(r, true);
   r.land(backward);
   emitBackwardCopy(r);
 }
@@ -416,7 +432,7 @@ void emitRuntimeRoutines(X64Generator& generator) {
   emitRoutine(generator, module.fromSystemStackRoutine, emitFromSystemStack);
   emitRoutine(generator, generator.blockRoutines[BlockRoutine::CopyForward], [](Routine r) {
     emitShortCopy(r);
-    emitForwardCopy(r);
+    emitForwardCopy(r, false);
   });
   emitRoutine(generator, generator.blockRoutines[BlockRoutine::CopyOverlap], emitOverlappingCopy);
   emitRoutine(generator, generator.blockRoutines[BlockRoutine::Fill], emitFill);

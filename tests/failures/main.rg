@@ -109,6 +109,10 @@ Waits:
                 print(numbers.receive())  # failure: every task is waiting
             case 30:
                 print([1: 2].keys()[1 + zero])  # failure: index 1 is out of range, length 1
+            case 31:
+                items = [4, 5]
+                item = items.remove_at(zero)
+                items.insert(2, item)  # failure: index 2 is out of range, length 1
 
 Depths:
     fill(n=int) -> int:
@@ -141,13 +145,13 @@ Main:
         Texts.run(number, zero)
         Others.run(number, zero)
         Waits.run(number, zero)
-        if number == 31:
-            print(Depths.descend(zero))
         if number == 32:
+            print(Depths.descend(zero))
+        if number == 33:
             done = channel(int)
             start Depths.sink_as_task(zero, done)
             print(done.receive())
-        if number == 33:
+        if number == 34:
             words = ["a"]
             last = length(words) + zero
             words[last] = words[last] + to_text(1 / zero)  # failure: index 1 is out of range, length 1

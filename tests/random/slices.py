@@ -145,6 +145,16 @@ class SliceWriter(Writer):
             if self.chance(0.5):
                 self.line(depth, "else:")
                 self.block(depth + 1, level - 1, loops)
+        elif self.chance(0.4):
+            name = self.fresh("piece")
+            self.line(depth, f"for {name} in {self.part()}.split({self.pick(quote(' '), quote(','), quote('o'), quote('ö'), quote(', '), quote('a'))}):")
+            self.line(depth + 1, f"s += {self.pick('length', 'self.number', 'self.letters')}({name})")
+            for _ in range(self.random.randrange(3)):
+                self.line(depth + 1, self.pick(f"s += self.{self.pick('letters', 'named', 'number', 'number', 'grow', 'keep', 'longer')}({name})", f"s += length({name})",
+                                               f"s += {name}.to_int().or_default(1) % 1009", f"s += self.sum({name}.bytes())", f"word = {name}", 'line += "o"'))
+            self.line(depth + 1, "if not self.goes_on():")
+            self.line(depth + 2, "break")
+            self.block(depth + 1, level - 1, True)
         else:
             name = self.fresh("sign")
             self.line(depth, self.pick("while self.goes_on():", f"for {name} in {self.bytes()}:", f"for {name} in {self.part()}:"))

@@ -17,6 +17,8 @@ Main:
     items = [int: Item]
     shared = [int: &Item]
     words = [int: string]
+    order = [int]
+    titles = [string]
     calls = 0
     item(used=int) -> Item:
         item = Item()
@@ -102,6 +104,25 @@ class WalkWriter(Writer):
             self.change(depth + 1)
         self.line(depth + 1, f"s += {read.format(one)} + {read.format(f'{held}[{place}]' if self.chance(0.3) else one)}")
 
+    def move(self, depth):
+        """An element that goes to another place of its list, or makes room for another one."""
+        name, new = self.pick(("order", "s % 100"), ("titles", 'f"{s % 1000}"'))
+        place, target, out = self.fresh("place"), self.fresh("target"), self.fresh("out")
+        near = self.pick("0", "0", "1", "s % 3", f"{place} / 2", f"length(self.{name}) - 1", f"s / 7 % length(self.{name})")
+        self.line(depth, f"if length(self.{name}) > 3:", f"    {place} = s % length(self.{name})")
+        first = self.chance(0.7)
+        if first:
+            self.line(depth + 1, f"{target} = {near}")
+        moved = self.pick(out, out, new, f"self.{name}[0]")
+        if moved == out or self.chance(0.5):
+            self.line(depth + 1, f"{out} = self.{name}.remove_at({place})")
+            self.line(depth + 1, f"self.{name}.insert({target if first else near}, {moved})")
+            self.line(depth + 1, f"s += {out if name == 'order' else f'length({out})'}")
+        else:
+            self.line(depth + 1, f"_ = self.{name}.remove_at({place})")
+            self.line(depth + 1, f"self.{name}.insert({target if first else near}, {moved})")
+        self.line(depth, "else:", f"    self.{name}.push({new})")
+
     def choice(self, depth, key, part, kind):
         """The smallest so far, with its key."""
         text = kind == "string"
@@ -148,8 +169,10 @@ class WalkWriter(Writer):
                 self.line(depth, f"_ = self.{name}.remove({chosen})")
 
     def statement(self, depth):
-        form = self.random.randrange(10)
-        if form < 3:
+        form = self.random.randrange(11)
+        if form == 10:
+            self.move(depth)
+        elif form < 3:
             self.line(depth, f"s = (s * 3 + {self.value()}) % 1000003")
         elif form < 5 and self.chance(0.7):
             self.line(depth, f"if s % {self.pick(2, 3, 7)} == 0:")
@@ -180,7 +203,7 @@ class WalkWriter(Writer):
         self.line(2, f"for round in range({self.pick(2, 5)}):", "    self.fill(round * 2 + 1 + length(args))")
         for name in names:
             self.line(3, f"print(self.{name}(round))")
-        self.line(2, "print(self.uses, self.others, self.names, self.words, self.calls)")
+        self.line(2, "print(self.uses, self.others, self.names, self.words, self.calls, self.order, self.titles)")
         self.line(2, "for key, item in self.items.entries():", "    print(key, item.used, item.word, item.marks)")
         self.line(2, "for key, guest in self.shared.entries():", "    print(key, guest.used)")
 

@@ -156,10 +156,11 @@ void lowerListPop(CodegenState& state, const IrNode& node) {
 
 void lowerListRemoveAt(CodegenState& state, const IrNode& node) {
   Id<LirNode> slot = destinationSlot(state, node);
-  callRuntimeFunction(state, RuntimeFunction::ListRemoveAt,
-                      {operandValue(state, node, 0), operandAsInt(state, node, 1), slot,
-                       locationValue(state, node.location)},
-                      node.location);
+  callRuntimeFunction(
+      state, node.integer == 1 ? RuntimeFunction::ListTakeAt : RuntimeFunction::ListRemoveAt,
+      {operandValue(state, node, 0), operandAsInt(state, node, 1), slot,
+       locationValue(state, node.location)},
+      node.location);
   settleTruth(state, slot, destinationType(state, node));
 }
 
@@ -464,6 +465,7 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::StringBytes: return call(Run::StringBytes, {value(0), descriptor(TypeKind::U8)});
     case Op::StringLendBytes: return lowerStringLendBytes(state, node);
     case Op::StringLendPart: return lowerStringLendPart(state, node);
+    case Op::StringLendNextPart: return lowerStringLendNextPart(state, node, location());
     case Op::StringSize: return loadHeaderWord(state, node, TextObject::size);
     case Op::StringByte: return lowerStringByte(state, node);
     case Op::StringFind:
@@ -506,7 +508,11 @@ Id<LirNode> lowerOperation(CodegenState& state, const IrNode& node) {
     case Op::ListLength: return loadHeaderWord(state, node, ListObject::count);
     case Op::ListPush: lowerListPush(state, node); return {};
     case Op::ListPop: lowerListPop(state, node); return {};
-    case Op::ListInsert: return run(Run::ListInsert, {value(0), integer(1), slot(2), location()});
+    case Op::ListInsert:
+      if (node.integer == 1) {
+        return run(Run::ListCloseGap, {value(0), integer(1), slot(2), integer(3), location()});
+      }
+      return run(Run::ListInsert, {value(0), integer(1), slot(2), location()});
     case Op::ListRemoveAt: lowerListRemoveAt(state, node); return {};
     case Op::ListGet: lowerListGet(state, node); return {};
     case Op::ListClear: return run(Run::ListClear, {value(0)});

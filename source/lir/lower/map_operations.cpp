@@ -137,6 +137,15 @@ Id<LirNode> findMapEntry(CodegenState& state, const IrNode& node) {
   return callRuntimeFunction(state, key.function, arguments);
 }
 
+/// The same where the key's entry probably stands at the position in operand 2.
+Id<LirNode> findNearEntry(CodegenState& state, const IrNode& node) {
+  MapKey key =
+      mapKey(state, node, RuntimeFunction::MapFindWordAt, RuntimeFunction::MapFindTextAt, {});
+  return callRuntimeFunction(state, key.function,
+                             {operandValue(state, node, 0), key.value, operandAsInt(state, node, 2),
+                              mapEntrySize(state, operandType(state, node, 0))});
+}
+
 /// Whether values and keys of the map take a word each, so that an entry can be made at once.
 bool hasWordEntries(CodegenState& state, Id<Type> map) {
   const Type& row = state.context.types[map];
@@ -346,7 +355,10 @@ Id<LirNode> lowerMapEntry(CodegenState& state, const IrNode& node) {
 
 Id<LirNode> mapElementAddress(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
-  Id<LirNode> entry = findMapEntry(state, node);
+  if (node.integer == 2) {
+    return valueInEntry(state, node, callForPosition(state, node, RuntimeFunction::MapEntryAt));
+  }
+  Id<LirNode> entry = node.integer == 3 ? findNearEntry(state, node) : findMapEntry(state, node);
   branchOn(module, isNull(state, entry), [&] {
     MapKey key = mapKey(state, node, RuntimeFunction::MapFailWordKey,
                         RuntimeFunction::MapFailWordKey, RuntimeFunction::MapFailKey);

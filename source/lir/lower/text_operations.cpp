@@ -337,6 +337,14 @@ Id<LirNode> lowerStringLendPart(CodegenState& state, const IrNode& node) {
   return text.address;
 }
 
+Id<LirNode> lowerStringLendNextPart(CodegenState& state, const IrNode& node, Id<LirNode> location) {
+  LentObject text(state, TextObject::inlineText);
+  callRuntimeFunction(state, RuntimeFunction::StringLendNextPart,
+                      {operandValue(state, node, 0), operandValue(state, node, 1),
+                       operandValue(state, node, 2), text.address, location});
+  return text.address;
+}
+
 Id<LirNode> lowerStringByte(CodegenState& state, const IrNode& node) {
   LowIrModule& module = state.module;
   Id<LirNode> string = operandValue(state, node, 0);

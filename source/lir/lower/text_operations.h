@@ -20,6 +20,8 @@ Id<LirNode> lowerStringRestStartsWith(CodegenState& state, const IrNode& node);
 Id<LirNode> lowerStringLendBytes(CodegenState& state, const IrNode& node);
 /// A text in the frame whose letters are some of the other one. No zero byte follows them.
 Id<LirNode> lowerStringLendPart(CodegenState& state, const IrNode& node);
+/// The same for what `StringNextPart` would give.
+Id<LirNode> lowerStringLendNextPart(CodegenState& state, const IrNode& node, Id<LirNode> location);
 Id<LirNode> lowerStringByte(CodegenState& state, const IrNode& node);
 void lowerListDecode(CodegenState& state, const IrNode& node);
 

@@ -167,6 +167,54 @@ Arrays:
             if value != 0:
                 print(i, value)
 
+Moves:
+    # What stands behind an element moves down when it leaves, and up again when it comes back.
+    faults(size=int) -> int:
+        faults = 0
+        for place in range(0, size, 1 + size / 9):
+            bytes = [u8]
+            colours = [(u8, u8, u8)]
+            for i in range(size):
+                bytes.push(u8(i * 7 + 1))
+                colours.push((u8(i), u8(i * 3), u8(i * 5)))
+            byte = bytes.remove_at(place)
+            colour = colours.remove_at(place)
+            for i in range(size - 1):
+                old = i if i < place else i + 1
+                if bytes[i] != u8(old * 7 + 1) or colours[i] != (u8(old), u8(old * 3), u8(old * 5)):
+                    faults += 1
+            bytes.insert(place, byte)
+            colours.insert(place, colour)
+            for i in range(size):
+                if bytes[i] != u8(i * 7 + 1) or colours[i] != (u8(i), u8(i * 3), u8(i * 5)):
+                    faults += 1
+        return faults
+
+    # Elements that go to another place at once, or make room for others.
+    order():
+        names = [string]
+        numbers = [int]
+        for i in range(9):
+            names.push(f"n{i}")
+            numbers.push(i)
+        for i in range(40):
+            place = i * 7 % 9
+            name = names.remove_at(place)
+            names.insert(i * i % 9, name)
+            _ = names.remove_at(i % 9)
+            names.insert(8 - i % 9, name + "x" if length(name) < 4 else f"{i}")
+            numbers.insert(i % 5, numbers.remove_at(place))
+            old = numbers.remove_at(0)
+            numbers.insert(length(numbers) / 2, old + numbers[0])
+        print(names, numbers)
+
+    run():
+        self.order()
+        faults = 0
+        for size in range(1, 230):
+            faults += self.faults(size)
+        print(faults, "faults in moved elements")
+
 Main:
     init(args=[string]):
         Lists.sizes()
@@ -180,3 +228,4 @@ Main:
             Lists.long_literal(n)
         arrays = Arrays()
         arrays.show()
+        Moves().run()

@@ -252,6 +252,28 @@ Searches:
         is_letter = ("a" in text) == (char("a") in text) and ("a" in text) == (length(self.places(text, "a")) > 0)
         return is_letter and text.split(part) == pieces and text.find(part).or_default(-1) == first and (part in text) == (first >= 0)
 
+    # With which texts that the program knows it begins and ends.
+    ends(text=string) -> [bool]:
+        kinds = [text.starts_with("a"), text.starts_with("ab`"), text.starts_with("é"), text.starts_with("abababab"), text.starts_with("")]
+        for kind in [text.ends_with("b"), text.ends_with("aab"), text.ends_with("bé"), text.ends_with("babababab"), text.ends_with("")]:
+            kinds.push(kind)
+        return kinds
+
+    looked_up(text=string) -> [bool]:
+        found = [bool]
+        for part in ["a", "ab`", "é", "abababab", ""]:
+            found.push(text.slice(0, length(part)) == part)
+        for part in ["b", "aab", "bé", "babababab", ""]:
+            found.push(length(part) <= length(text) and text.slice(length(text) - length(part), length(text)) == part)
+        return found
+
+    # The parts stay where they are.
+    sum(text=string, between=string) -> int:
+        sum = 0
+        for part in text.split(between):
+            sum += part.to_int().or_default(length(part))
+        return sum
+
     random() -> int:
         numbers = Random(8)
         letters = "ab`é\0".characters()
@@ -263,7 +285,7 @@ Searches:
             kinds = 1 + numbers.below(length(letters))
             for _ in range(numbers.below(20 if i % 9 > 0 else 90)):
                 text += to_text(letters[numbers.below(kinds)])
-            if not self.agree(text, parts[numbers.below(length(parts))], others[numbers.below(length(others))]):
+            if not self.agree(text, parts[numbers.below(length(parts))], others[numbers.below(length(others))]) or self.ends(text) != self.looked_up(text):
                 wrong += 1
         return wrong
 
@@ -280,6 +302,8 @@ Searches:
                 text += to_text(digit)
                 value = value * 10 + digit
             if digits < 19 and (text.to_int().or_default(-1) != value or ("-" + text).to_int().or_default(1) != -value or (" +" + text + " ").to_int().or_default(-1) != value):
+                wrong += 1
+            if digits < 17 and (self.sum(f"{text},-{text},{text}9", ",") != value * 10 + 9 or self.sum(text + "é", "é") != value):
                 wrong += 1
             at = numbers.below(digits)
             for letter in "/:\0zé":
