@@ -289,6 +289,27 @@ bool isPrivateText(const TextSearch& search, Id<IrLocal> variable) {
   });
 }
 
+/// The text whose letters the value only looks at where they stand; none when it has its own.
+Id<IrLocal> findLender(const TextSearch& search, Id<IrLocal> value) {
+  constexpr int maximumSteps = 100;
+  for (int i = 0; i < maximumSteps; i++) {
+    Id<IrNode> definition = findSoleDefinition(search.state, value);
+    if (!definition) return {};
+    switch (search.node(definition).kind) {
+      case IrNodeKind::Copy:
+      case IrNodeKind::Load:
+      case IrNodeKind::LocalAddress: value = search.operand(definition, 0); break;
+      case IrNodeKind::Builtin: {
+        bool isLent = search.isOperation(definition, BuiltinOperation::StringLendPart) ||
+                      search.isOperation(definition, BuiltinOperation::StringLendBytes);
+        return isLent ? search.operand(definition, 0) : Id<IrLocal>{};
+      }
+      default: return {};
+    }
+  }
+  return {};
+}
+
 /// Finds what the blocks of a function append to its own texts.
 struct ChainSearch {
   CallWriter& writer;
@@ -358,6 +379,7 @@ struct ChainSearch {
       for (Id<IrLocal> operand : irOperands(search.state.program, id)) {
         Id<IrLocal> target = targetOf(operand);
         close(target ? target : operand, position);
+        if (Id<IrLocal> lender = findLender(search, operand)) close(lender, position);
       }
     }
     std::vector<Id<IrLocal>> open;

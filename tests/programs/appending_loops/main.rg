@@ -447,6 +447,24 @@ Main:
                 sizes += f"{number % 10}/{u64(-number)};"
         return line + sizes + last
 
+    spaced(part=string, bytes=[u8]) -> string:
+        copy = ""
+        for letter in part:
+            copy += to_text(letter)
+            copy += "."
+        for byte in bytes:
+            copy += to_text(int(byte))
+        return copy
+
+    # The text grows by what is made of parts of it, which are read meanwhile.
+    repeated_parts(line=string, rounds=int) -> string:
+        text = line + "abc"
+        for i in range(rounds):
+            text += self.spaced(text.slice(i, i + 20), text.slice(i, i + 9).bytes())
+            part = text.slice(i, i + 12)
+            text += self.spaced(part, part.bytes())
+        return text
+
     init(args=[string]):
         print(self.shifted("", 1), self.shifted("HAL", 1), self.shifted("yé✓z", 1))
         print(self.shifted("a line that is longer than the first buffer of a text, which has 63 bytes", 0))
@@ -506,3 +524,4 @@ Main:
         Recurrences.show(length(args))
         row = [1, 2, 3]
         print(self.grown_again(length(args) + 7), self.replaced(length(args) + 2, 9, row, row), self.replaced(length(args) + 2, 9, row, [4]), row)
+        print(self.repeated_parts(start, 1), self.repeated_parts("é, and more than fits into the text itself", 2))
