@@ -557,7 +557,7 @@ extend Runtime:
             self.keep_long_part(place, text, first, last)
         elif size <= 128:
             self.keep_letters(text, first, last - first)
-        elif last == count and self.loses_few(text, first, last - first):
+        elif last == count and self.fills_buffer(text, last - first):
             self.begin_later(text, first)
             Memory.store_64(text + TextObject.size, last - first)
             Memory.store_64(text + TextObject.count, last - first)
@@ -565,11 +565,12 @@ extend Runtime:
         else:
             self.keep_long_part(place, text, first, last)
 
-    # Whether the letters that a text has lost in its buffer are few beside those that it keeps.
-    loses_few(text=int, start=int, size=int) -> bool:
+    # Whether a text that loses letters in front fills enough of its buffer, which may have been much longer.
+    fills_buffer(text=int, size=int) -> bool:
         if size < TextObject.first_buffer or self.has_text_inside(text):
             return false
-        return Memory.load_i64(text + TextObject.data) + start - Memory.load_i64(text + TextObject.buffer) <= size * 2
+        data = Memory.load_i64(text + TextObject.data)
+        return data + Memory.load_i64(data - 8) - Memory.load_i64(text + TextObject.buffer) <= size * 4
 
     # Of a short ASCII text that is the caller's own.
     keep_letters(text=int, start=int, size=int):
