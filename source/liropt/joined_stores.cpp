@@ -66,7 +66,11 @@ void computeBeforeEnd(LirOptimizer& optimizer, const std::vector<int>& end) {
     moved.push_back(nodes[place]);
     nodes.erase(nodes.begin() + ptrdiff_t(place));
   }
-  Id<LirBlock> first = optimizer.graph.blocks[size_t(end.back())];
+  if (moved.empty()) return;
+  std::vector<Id<LirBlock>> blocks;
+  for (int block : end) blocks.push_back(optimizer.graph.blocks[size_t(block)]);
+  moveConstantsToEntry(optimizer, blocks);
+  Id<LirBlock> first = blocks.back();
   std::vector<Id<LirNode>>& others = nodesOf(optimizer, first);
   auto phis = ptrdiff_t(lirBlockPhis(optimizer.module, first).size());
   others.insert(others.begin() + phis, moved.begin(), moved.end());
@@ -201,15 +205,13 @@ std::vector<Id<LirNode>> cutOff(LirOptimizer& optimizer, Id<LirBlock> block, Id<
 void joinEnds(LirOptimizer& optimizer, const SharedEnd& end) {
   LowIrModule& module = optimizer.module;
   auto blockAt = [&](int position) { return optimizer.graph.blocks[size_t(position)]; };
-  std::vector<Id<LirBlock>> blocks;
-  for (int position : end.first) blocks.push_back(blockAt(position));
-  for (int position : end.second) blocks.push_back(blockAt(position));
   Id<LirBlock> firstLast = blockAt(end.first[0]);
   Id<LirBlock> secondLast = blockAt(end.second[0]);
   Id<LirBlock> first = blockAt(end.first.back());
   Id<LirBlock> second = blockAt(end.second.back());
   Id<LirBlock> join = nodeAt(optimizer, nodesOf(optimizer, firstLast).back()).target;
-  moveConstantsToEntry(optimizer, blocks);
+  // Each way may have its own constants.
+  moveConstantsToEntry(optimizer, std::vector(currentBlocks(optimizer)));
 
   Id<LirBlock> shared = newBlock(optimizer, {});
   auto choose = [&](Id<LirNode> a, Id<LirNode> b) {
