@@ -50,8 +50,9 @@ void computeBeforeEnd(LirOptimizer& optimizer, const std::vector<int>& end) {
   Set<Id<LirNode>> inside;
   for (int block : end) {
     for (Id<LirNode> id : nodesAt(optimizer, block)) {
-      const LirNode& node = nodeAt(optimizer, id);
-      if (node.kind != LirOpKind::Phi && !isConstant(node.kind)) inside.add(id);
+      LirOpKind kind = nodeAt(optimizer, id).kind;
+      bool isBefore = isConstant(kind) || (kind == LirOpKind::Phi && block == end.back());
+      if (!isBefore) inside.add(id);
     }
   }
   std::vector<Id<LirNode>> moved;
@@ -273,12 +274,11 @@ bool joinWays(LirOptimizer& optimizer, int position) {
 bool joinStoresOfWays(LirOptimizer& optimizer) {
   buildBlockGraph(optimizer);
   int changes = 0;
-  for (int block = 0; block < optimizer.graph.size() && changes < maximumChanges;) {
-    if (joinWays(optimizer, block)) {
+  for (int block = 0; block < optimizer.graph.size(); block++) {
+    Id<LirBlock> join = optimizer.graph.blocks[size_t(block)];
+    while (changes < maximumChanges && joinWays(optimizer, block)) {
       changes++;
-      block = 0;
-    } else {
-      block++;
+      block = optimizer.blockPosition[join];
     }
   }
   return changes > 0;
