@@ -258,9 +258,11 @@ bool joinWays(LirOptimizer& optimizer, int position) {
     SharedEnd end{optimizer, ends[i - 1], ends[i]};
     if (!findSharedEnd(end)) continue;
     DominatorTree tree = computeDominators(optimizer);
-    // Otherwise one way may use what the other one has found in an earlier round.
-    if (tree.dominates(end.first.back(), end.second.back()) ||
-        tree.dominates(end.second.back(), end.first.back())) {
+    int first = end.first.back();
+    int second = end.second.back();
+    // One way may use what the other one has found in an earlier round, and a loop has one entry.
+    if (tree.dominates(first, second) || tree.dominates(second, first) ||
+        tree.dominates(position, first) != tree.dominates(position, second)) {
       continue;
     }
     joinEnds(optimizer, end);

@@ -525,6 +525,16 @@ Main:
     on = true
     counted = 0
 
+    # A way into a loop and one to its next round store to the same element.
+    last_stored(n=int, row=[int]) -> int:
+        i = 0
+        if n > 3:
+            row[0] = 1
+        while i < row[1] + n:
+            i += row[2]
+            row[0] = 2
+        return i * 10 + row[0]
+
     # Counts truth values beside an operand in memory.
     elements(n=int, flags=[bool], counts=[int]) -> int:
         v1 = n + 1
@@ -608,3 +618,4 @@ Main:
         for i in range(64 + length(args)):
             numbers.push(float(i))
         Shelves().walk(numbers, [1.0, 2.0, 0.5])
+        print(self.last_stored(2, [5, 7, 2]), self.last_stored(4, [5, -4, 2]), self.last_stored(4, [5, 7, 2]))
