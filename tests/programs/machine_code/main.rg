@@ -554,6 +554,7 @@ Main:
         for n in [-9, 0, 5, 123456789]:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
         print(Values().taken([3, -4, -9223372036854775807 - 1, 0, 9], [true, false, false, true, true]))
+        print(self.last_stored(2, [5, 7, 2]), self.last_stored(4, [5, -4, 2]), self.last_stored(4, [5, 7, 2]))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
         for n in [0, 1, -3, 1 << 60]:
@@ -618,4 +619,3 @@ Main:
         for i in range(64 + length(args)):
             numbers.push(float(i))
         Shelves().walk(numbers, [1.0, 2.0, 0.5])
-        print(self.last_stored(2, [5, 7, 2]), self.last_stored(4, [5, -4, 2]), self.last_stored(4, [5, 7, 2]))
