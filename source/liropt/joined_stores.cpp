@@ -124,7 +124,8 @@ bool isSameStep(SharedEnd& end, Id<LirNode> first, Id<LirNode> second) {
   const LirOptimizer& optimizer = end.optimizer;
   const LirNode& x = nodeAt(optimizer, first);
   const LirNode& y = nodeAt(optimizer, second);
-  if (x.kind != y.kind || x.type != y.type || x.code != y.code || x.immediate != y.immediate) {
+  if (x.kind != y.kind || x.type != y.type || x.code != y.code || x.immediate != y.immediate ||
+      x.isSlowPath != y.isSlowPath) {
     return false;
   }
   switch (x.kind) {
