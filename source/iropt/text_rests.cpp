@@ -107,8 +107,17 @@ bool repeatsStart(const IrProgram& program, const IrFunction& function) {
   return false;
 }
 
-/// Opens a function and finds its variables that lose letters in front, and whose text nobody else
-/// reaches through an address.
+/// Whether the text in a variable that loses letters in front can stay whole: nobody else reaches
+/// it through an address.
+bool canStayWhole(const TextSearch& search, Id<IrLocal> variable, bool isRepeated) {
+  if (isRepeated && isParameter(search.state, variable)) return false;
+  return std::ranges::all_of(search.usesOf(variable), [&](Id<IrNode> use) {
+    return search.node(use).kind != IrNodeKind::LocalAddress ||
+           isOnlyChangedAt(search, search.node(use).destination);
+  });
+}
+
+/// Opens a function and finds its variables that lose letters in front and can stay whole.
 void openForRests(RestSearch& search, Id<IrFunction> function) {
   TextSearch& text = search.text;
   const IrProgram& program = text.state.program;
@@ -116,21 +125,18 @@ void openForRests(RestSearch& search, Id<IrFunction> function) {
   search.cuts = {};
   search.rests = {};
   openFunction(text, function);
+  bool isRepeated = repeatsStart(program, program.functions[function]);
+  Map<Id<IrLocal>, bool> examined;  // a long function may cut the same text thousands of times
   for (Id<IrBlock> block : program.functions[function].blocks) {
     for (Id<IrNode> id : program.blocks[block].nodes) {
       if (isRest(text, id)) search.rests.add(id);
       if (!cutsFront(text, id)) continue;
       Id<IrLocal> variable = variableAt(text, text.operand(id, 0));
-      bool isOwn = std::ranges::all_of(text.usesOf(variable), [&](Id<IrNode> use) {
-        return text.node(use).kind != IrNodeKind::LocalAddress ||
-               isOnlyChangedAt(text, text.node(use).destination);
-      });
-      if (!isOwn || (isParameter(text.state, variable) &&
-                     repeatsStart(program, program.functions[function]))) {
-        continue;
+      if (!examined.contains(variable)) {
+        examined.add(variable, canStayWhole(text, variable, isRepeated));
+        if (examined.valueOr(variable, false)) search.cut.push_back(variable);
       }
-      search.cuts.add(id);
-      if (!search.isCut(variable)) search.cut.push_back(variable);
+      if (examined.valueOr(variable, false)) search.cuts.add(id);
     }
   }
 }

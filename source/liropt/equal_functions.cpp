@@ -57,7 +57,7 @@ bool canMerge(const MergeState& state, Id<LirFunction> id) {
          function.linkName != programEntryName && function.linkName != workerEntryName &&
          !isSpecialFunction(module, id) && id != module.suspendFunction &&
          id != module.compactCallTarget && !module.noStackCheck.contains(id) &&
-         !state.exported.contains(id);
+         !state.exported.contains(id) && !state.optimizer.calledLater.contains(id);
 }
 
 void summarize(MergeState& state, Id<LirFunction> id) {

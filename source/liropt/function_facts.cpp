@@ -96,8 +96,7 @@ bool isRoot(const LowIrModule& module, Id<LirFunction> id) {
          (isSpecialFunction(module, id) && !isUnwindFunction(module, id));
 }
 
-void removeUnreachableFunctions(LirOptimizer& optimizer,
-                                std::initializer_list<Id<LirFunction>> kept) {
+void removeUnreachableFunctions(LirOptimizer& optimizer) {
   LowIrModule& module = optimizer.module;
   SideColumn<LirFunction, bool> reached(module.functions.size(), false);
   std::vector<Id<LirFunction>> work;
@@ -108,7 +107,7 @@ void removeUnreachableFunctions(LirOptimizer& optimizer,
     if (isRoot(module, function)) reach(function);
   }
   forEachOutsideReference(module, reach);
-  for (Id<LirFunction> function : kept) reach(function);
+  for (Id<LirFunction> function : optimizer.calledLater) reach(function);
   while (!work.empty()) {
     Id<LirFunction> function = work.back();
     work.pop_back();

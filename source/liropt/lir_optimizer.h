@@ -138,6 +138,7 @@ struct LirOptimizer {
   LirOptimizerOptions options;
   SideColumn<LirFunction, FunctionFacts> facts{};
   KnownFunctions known{};
+  Set<Id<LirFunction>> calledLater{};  // passes may add calls of these
 
   Id<LirFunction> function{};  // the current one
   bool countsRounds = false;   // it is a loop that calls itself now and then

@@ -19,9 +19,8 @@ inline constexpr RuntimeFunction endingFunctions[] = {
     RuntimeFunction::Exit,
 };
 
-/// Takes the bodies of functions that nothing refers to, but for `kept`.
-void removeUnreachableFunctions(LirOptimizer& optimizer,
-                                std::initializer_list<Id<LirFunction>> kept = {});
+/// Takes the bodies of functions that nothing refers to now or later.
+void removeUnreachableFunctions(LirOptimizer& optimizer);
 /// Of the built-in library; none when the program has no use for it.
 Id<LirFunction> findLibraryFunction(const LowIrModule& module, RuntimeFunction function);
 /// Empties functions of the library that do nothing because the program lacks what they wait for.

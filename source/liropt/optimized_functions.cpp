@@ -16,11 +16,12 @@ constexpr std::string_view formatText = "optimised functions 1";
 StructuralHasher hashOptimizer(const LirOptimizer& optimizer) {
   StructuralHasher hasher;
   hashStringInto(hasher, formatText);
-  // Everything from the current function on is work space.
-  [[maybe_unused]] const auto& [module, options, allFacts, known, function, countsRounds,
-                                copiesLast, graph, blockPosition, replacement, mark, lastMark,
-                                functionNodes, newConstants, privateSlots, passCount, places] =
-      optimizer;
+  // Everything from the current function on is work space. Only passes over the whole module ask
+  // for `calledLater`.
+  [[maybe_unused]] const auto& [module, options, allFacts, known, calledLater, function,
+                                countsRounds, copiesLast, graph, blockPosition, replacement, mark,
+                                lastMark, functionNodes, newConstants, privateSlots, passCount,
+                                places] = optimizer;
   const auto& [rotateLoops, makeSwitches, keepLoopHeaders, groupsValues, thresholds, verifyPasses,
                lastPass] = options;
   for (bool flag : {rotateLoops, makeSwitches, keepLoopHeaders, groupsValues, verifyPasses}) {

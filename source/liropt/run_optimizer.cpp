@@ -296,18 +296,16 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   optimizer.facts.growTo(module.functions.size(), {});
   growNodeTables(optimizer);
   findLibraryFunctions(optimizer);
-  // New calls of these may come.
-  Id<LirFunction> objectTake = findLibraryFunction(module, RuntimeFunction::ObjectTake);
-  auto removeUnreachable = [&] {
-    const KnownFunctions& known = optimizer.known;
-    removeUnreachableFunctions(
-        optimizer, {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
-                    objectTake, known.stringPutInFront, known.stringPutBehind,
-                    known.stringAppendChar, known.numberLetters});
-  };
-  removeUnreachable();
+  const KnownFunctions& known = optimizer.known;
+  for (Id<LirFunction> function :
+       {known.listReserve, known.flattenRows, known.memoryFree, known.sinePair,
+        findLibraryFunction(module, RuntimeFunction::ObjectTake), known.stringPutInFront,
+        known.stringPutBehind, known.stringAppendChar, known.numberLetters}) {
+    if (function) optimizer.calledLater.add(function);
+  }
+  removeUnreachableFunctions(optimizer);
   emptyIdleFunctions(optimizer);
-  removeUnreachable();
+  removeUnreachableFunctions(optimizer);
   makeDispatchedCallsDirect(optimizer);
   markCircles(optimizer);
   std::vector<Id<LirFunction>> bottomUp = functionsBottomUp(optimizer);
@@ -334,7 +332,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   }
   removeUnusedParameters(optimizer);
   mergeEqualFunctions(optimizer);
-  removeUnreachable();
+  removeUnreachableFunctions(optimizer);
   findParameterFacts(optimizer, bottomUp);  // more can be seen now
   if (options.rotateLoops) separatePlainTexts(optimizer);
   for (Id<LirFunction> function : module.functions.ids()) {
@@ -353,6 +351,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
     finishFunction(optimizer, isFast ? TextReads::All : TextReads::InLoops);
   }
   leaveNewObjectsUnfilled(optimizer);
+  optimizer.calledLater = {};
   removeUnreachableFunctions(optimizer);
   if (options.makeSwitches) makeSwitches(optimizer);
 }
