@@ -156,7 +156,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Ranges_kind", "branch", 8, 0},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
-           {"Board_sum", "copy", 2, 0},
+           {"Board_sum", "copy", 0, 0},
            {"Main_corners", "copy", 0, 0},
            {"Picture_light", "slot", 31, 0},
            // Only the outer loop is left, and no index needs a check.
