@@ -125,9 +125,13 @@ std::vector<CarriedWord> findStoredWords(const CarryState& state, int loop) {
 }
 
 /// Whether a word can be carried whose object may be null. Null has no header words, and behind a
-/// call they can be read only when it worked on this very list.
+/// call they can be read only when it worked on this very list. A list inside of an object has an
+/// address even where the object is null.
 bool canBeMissing(const LirOptimizer& optimizer, const CarriedWord& word) {
-  return word.access.isMarked && std::ranges::all_of(word.reloads, [&](Id<LirNode> call) {
+  const LirNode& base = nodeAt(optimizer, word.access.address.base);
+  bool isInside = base.kind == LirOpKind::Add || base.kind == LirOpKind::Offset;
+  return word.access.isMarked && !isInside &&
+         std::ranges::all_of(word.reloads, [&](Id<LirNode> call) {
            return changesOnlyList(optimizer, call) &&
                   lirOperand(optimizer.module, nodeAt(optimizer, call), 0) ==
                       word.access.address.base;

@@ -50,6 +50,12 @@ Finder:
     pair(n=int) -> outcome(Pair):
         return success(Pair(n, "ok")) if n > 0 else failure("no pair")
 
+Drawer:
+    public sizes = [int]
+
+    destroy():
+        print("drawer of", length(self.sizes))
+
 Main:
     kept = null(string)
     chosen = null(Pair)
@@ -60,6 +66,14 @@ Main:
             if value := Finder.small(n):
                 sum += int(value)
         return sum
+
+    # A list that stands inside of an object which may be missing.
+    refill(drawer=&Drawer, other=null(&Drawer)):
+        for _ in range(length(drawer.sizes) + 1):
+            if emptied := other:
+                emptied.sizes.clear()
+        for n in range(2):
+            drawer.sizes.push(n)
 
     init(args=[string]):
         for n in [1, -1]:
@@ -106,3 +120,8 @@ Main:
         change = -(step if length(args) > 0 else step + 5)
         print(change, change.or_default(0) + 1)
         print(self.sum_of_small(-3, 256))
+
+        drawer = &Drawer()
+        self.refill(drawer, null)
+        self.refill(&Drawer(), drawer)
+        print(length(drawer.sizes))
