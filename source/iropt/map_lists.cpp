@@ -75,7 +75,8 @@ bool addUse(ListSearch& search, Id<IrNode> use) {
     case IrNodeKind::LocalAddress: {
       Id<IrNode> load = onlyUseBehind(search, use, IrNodeKind::Load);
       search.addresses.push_back(use);
-      return load && meetName(search, search.node(load).destination);
+      return load && search.definitionsOf(search.node(load).destination).size() == 1 &&
+             meetName(search, search.node(load).destination);
     }
     case IrNodeKind::Builtin:
       search.lengths.push_back(use);
@@ -298,17 +299,27 @@ struct MapReader {
     nodes.push_back(branch);
     for (Id<IrNode> id : rest) state().nodeBlock[id] = used;
   }
+  /// Whoever read the list by way of this address reads the map in the variable itself. With a copy
+  /// of its own it would seem to hold the map.
+  void readVariable(Id<IrNode> address) const {
+    Id<IrNode> load = search.usesOf(node(address).destination)[0];
+    Id<IrLocal> variable = irOperand(state().program, address, 0);
+    Id<IrLocal> loaded = node(load).destination;
+    for (Id<IrNode> use : search.usesOf(loaded)) {
+      std::span<const Id<IrLocal>> old = irOperands(state().program, use);
+      std::vector<Id<IrLocal>> operands(old.begin(), old.end());
+      std::ranges::replace(operands, loaded, variable);
+      setIrOperands(state().program, use, operands);
+    }
+    std::vector<Id<IrNode>>& nodes = blockOf(address);
+    nodes.erase(std::ranges::find(nodes, address), std::ranges::find(nodes, load) + 1);
+  }
   void change() const {
     for (Id<IrLocal> name : search.names) {
       state().program.functions[state().currentFunction].locals[size_t(name.index)].type =
           search.mapType();
     }
-    for (Id<IrNode> address : search.addresses) {
-      Id<IrNode> load = search.usesOf(node(address).destination)[0];
-      node(address).kind = IrNodeKind::Copy;
-      node(address).destination = node(load).destination;
-      removeBehind(address, load);
-    }
+    for (Id<IrNode> address : search.addresses) readVariable(address);
     for (Id<IrNode> length : search.lengths) {
       node(length).builtin = BuiltinOperation::MapLength;
     }

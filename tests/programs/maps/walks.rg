@@ -112,6 +112,19 @@ Walks:
         last = self.names.keys()
         return f"{name} {self.names.values()[1]} {last[length(self.names) - 1]} {length(last)}"
 
+    titles(count=int) -> [int: string]:
+        titles = [int: string]
+        for i in range(count):
+            titles[i] = f"title {i}"
+        return titles
+
+    # The text stays when the map has ended, whose memory others take.
+    title() -> string:
+        title = self.titles(4).values()[2]
+        first = f"first {length(title)}"
+        third = f"third {length(first)}"
+        return f"{title} {first} {third}"
+
     cache():
         for i in range(200):
             self.numbers[i * 37 % 41] = i * i % 23
@@ -139,3 +152,4 @@ Walks:
                     break
             print(count, self.numbers.keys())
         self.cache()
+        print(self.title())
