@@ -102,17 +102,26 @@ extend Runtime:
             return self.hash_text(Memory.load_i64(key))
         if kind == KeyKind.words:
             return self.hash_words(key, Memory.load_i64(description + TypeDescription.size))
-        return self.hash_word(self.key_word(description, key))
-
-    hash_word(value=int) -> int:
-        return self.spread_word(value) | -0x8000000000000000
+        return self.spread_word(self.key_word(description, key))
 
     # Multiples, dates and pointers differ in few bits; each of these shall count in the lowest.
+    hash_word(value=int) -> int:
+        return self.hash_step(value ^ (value >> 32 & 0xffffffff)) | -0x8000000000000000
+
+    # Keys are often numbers that follow one another. The middle of a product keeps them and most of their
+    # multiples apart, whatever the size of the table.
     spread_word(value=int) -> int:
-        return self.hash_step(value ^ (value >> 32 & 0xffffffff))
+        return self.fold_word(value) * -0x5be74ca6dd6cdd87 >> 32
+
+    # Without the upper bits, some steps would lead to the same few places again and again. One bit stays
+    # as it is, or -1 would be folded to 0.
+    fold_word(value=int) -> int:
+        return value ^ (value >> 18 & -0x100001)
 
     # The words are mixed in the end only, since each of them would wait for the one before.
     hash_words(start=int, size=int) -> int:
+        if size == 16:
+            return self.hash_pair(Memory.load_i64(start), Memory.load_i64(start + 8)) | -0x8000000000000000
         hash = 0
         at = start
         while at < start + size:
@@ -121,11 +130,9 @@ extend Runtime:
             at += 8
         return hash ^ (hash >> 32 & 0xffffffff) | -0x8000000000000000
 
-    # The same for two words, without the highest bit. The first factor is the square of the second.
+    # Places in a grid, mostly: both words are spread like one.
     hash_pair(first=int, second=int) -> int:
-        sum = (first ^ (first >> 32 & 0xffffffff)) * -0x20bbd2dd31b7a647
-        sum += (second ^ (second >> 32 & 0xffffffff)) * -0x61c8864680b583eb
-        return sum ^ (sum >> 32 & 0xffffffff)
+        return self.fold_word(first) * -0x746bfaa38d5bbbb5 + self.fold_word(second) * -0x5be74ca6dd6cdd87 >> 32
 
     # Shorter keys have a word of their own in the entry, filled up with zeros.
     key_word(description=int, key=int) -> int:

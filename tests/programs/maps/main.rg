@@ -453,6 +453,22 @@ Maps:
             sum += counts[0] + cells[0].x + rows[0][0] + length(rows[0]) + length(counts)
         print(sum, counts[0], cells[0].x, cells[69].x, rows[0][0], length(rows[0]), length(rows[69]))
 
+    # On both sides of 0, with steps that leave out the lower or the upper half of the key.
+    multiples() -> int:
+        found = 0
+        for step in [1, 10, -987, 1024, 832040, 0x100000000, 0x100000000000000]:
+            places = [int: int]
+            spots = [(int, int): int]
+            for i in range(-90, 90):
+                places[i * step] = i
+                spots[(i % 9, i / 9 * step)] = i
+            for i in range(-90, 90, 3):
+                if places.remove(i * step) and spots.remove((i % 9, i / 9 * step)):
+                    found += 1
+            for i in range(-120, 120):
+                found += places.get(i * step).or_default(1000) + spots.get((i % 9, i / 9 * step)).or_default(7)
+        return found
+
 Main:
     init(args=[string]):
         Maps.words()
@@ -471,7 +487,7 @@ Main:
         Maps.missing()
         Walks().run()
         print(Maps.repeated_searches("to be or not to be to or to to".split(" ")), Maps.grouped())
-        print(Maps.counts("hello"))
+        print(Maps.counts("hello"), Maps.multiples())
         many = [string: int]
         for i in range(5000):
             many[f"key {i}"] = i
