@@ -28,7 +28,7 @@ SlotPair copiedPair(SlotState& state, Id<LirNode> id) {
   const TrackedSlot* to = state.findWhole(node.a, node.immediate);
   const TrackedSlot* from = state.findWhole(node.b, node.immediate);
   if (to == nullptr || from == nullptr || node.immediate <= maximumValueSize) return {};
-  auto [first, second] = std::minmax(state.numberOf(to), state.numberOf(from));
+  auto [first, second] = std::minmax({state.numberOf(to), state.numberOf(from)});
   return {first, second};
 }
 
