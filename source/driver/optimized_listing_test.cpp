@@ -200,6 +200,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Nobody can guess the way through a heap or a tree.
            {"Main_descend", "select i64", 0, 1},
            {"Main_place_of", "select i64", 0, 1},
+           // Digits are easy to guess, numbers above a limit are not.
+           {"Main_digits_of", "select", 0, 0},
+           {"Main_bright_ones", "select", 0, 1},
            // Steps that never change are data, or numbers where their loop has become short.
            {"Main_blurred", "rt_constants_", 0, 2},
            {"Main_blurred", "icmp slt", 4, 1},
