@@ -125,6 +125,9 @@ extend Runtime:
             shift += 1
         if width == 0 or count > FlatRows.largest >> shift or list == written or list == also_written:
             return FlatRows.never
+        # The rows stand in an array in one of the elements.
+        if self.element_size(list) != size:
+            return FlatRows.never
         wanted = count * (width / 8 + 8)
         if reads < wanted:
             return reads - wanted

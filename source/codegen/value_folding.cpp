@@ -161,6 +161,8 @@ Id<LirNode> nextUser(const FunctionPlan& plan, const std::vector<Id<LirNode>>& n
   const LirNode& user = plan.at(nodes[i]);
   bool isReadAgain = takesCondition(user) && plan.locations[user.a].kind == LocationKind::Flags &&
                      plan.uses[user.a].count > 1;
+  // Addresses that multiply themselves read what the product is made of.
+  isReadAgain |= scaleOf(plan, user) > 0 && plan.uses[nodes[i]].asAddress > 0;
   return isReadAgain ? Id<LirNode>{} : nodes[i];
 }
 

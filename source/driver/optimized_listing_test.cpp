@@ -156,7 +156,7 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Ranges_kind", "branch", 8, 0},
            // Records inside records, and parts of them, are values.
            {"Vector_plus", "copy", 2, 0},
-           {"Board_sum", "copy", 2, 0},
+           {"Board_sum", "copy", 0, 0},
            {"Main_corners", "copy", 0, 0},
            {"Picture_light", "slot", 31, 0},
            // Only the outer loop is left, and no index needs a check.
@@ -200,6 +200,9 @@ TEST(OptimizedListing, ShowsEachPass) {
            // Nobody can guess the way through a heap or a tree.
            {"Main_descend", "select i64", 0, 1},
            {"Main_place_of", "select i64", 0, 1},
+           // Digits are easy to guess, numbers above a limit are not.
+           {"Main_digits_of", "select", 0, 0},
+           {"Main_bright_ones", "select", 0, 1},
            // Steps that never change are data, or numbers where their loop has become short.
            {"Main_blurred", "rt_constants_", 0, 2},
            {"Main_blurred", "icmp slt", 4, 1},

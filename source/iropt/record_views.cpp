@@ -33,9 +33,7 @@ struct ViewGroup {
 
 int countFields(const CompilationContext& context, Id<Type> type) {
   const Type& row = context.types[type];
-  if (row.kind == TypeKind::Array) {
-    return int(std::min<int64_t>(row.count, fewestFields)) * countFields(context, row.first);
-  }
+  if (row.kind == TypeKind::Array) return fewestFields;  // an index finds elements only in memory
   if (row.kind != TypeKind::Struct) return 1;
   int count = 0;
   for (Id<Member> member : context.declarations[row.declaration].members) {
@@ -80,8 +78,7 @@ bool canBeView(ViewSearch& search, Id<IrLocal> local) {
   const std::vector<Id<IrNode>>& definitions = state.localDefinitions[size_t(local.index)];
   const std::vector<Id<IrNode>>& uses = state.localUses[size_t(local.index)];
   bool fits =
-      !isParameter(state, local) && !isScratch(state, local) &&
-      analysisTypeKind(state, type) == TypeKind::Struct &&
+      !isParameter(state, local) && !isScratch(state, local) && isStructOrArrayType(state, type) &&
       std::all_of(definitions.begin(), definitions.end(),
                   [&](Id<IrNode> id) {
                     IrNodeKind kind = search.node(id).kind;
@@ -188,7 +185,7 @@ bool copiesRecord(const ReferenceState& state, Id<IrNode> id) {
   const IrNode& node = state.program.nodes[id];
   if (node.kind != IrNodeKind::Load) return false;
   Id<Type> type = currentLocalType(state, node.destination);
-  return analysisTypeKind(state, type) == TypeKind::Struct &&
+  return isStructOrArrayType(state, type) &&
          (isRefCountedType(state.context, type) ||
           countFields(state.context, type) >= fewestFields);
 }

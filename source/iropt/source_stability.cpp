@@ -44,24 +44,35 @@ bool isInOwnArray(const ReferenceState& state, Id<IrLocal> address) {
          isOwnArray(state, array);
 }
 
+/// Nothing replaces the record or a part of it.
+bool isRecordKept(const ReferenceState& state, Id<Type> type) {
+  return isStructOrArrayType(state, type) &&
+         std::ranges::all_of(replacementLocations(state, type), [&](AbstractLocation location) {
+           return isLocationKept(state, location);
+         });
+}
+
+/// The function's own record keeps its references, although others know its address.
+bool isOwnRecordKept(const ReferenceState& state, Id<IrLocal> local) {
+  return !state.writtenLocals.contains(local) && !state.givenUpLocals.contains(local) &&
+         isRecordKept(state, currentLocalType(state, local)) && isFreshReferenceLocal(state, local);
+}
+
 /// What stands at the address stays there.
 bool isPlaceStable(const ReferenceState& state, Id<IrLocal> address, int depth) {
   if (depth > maximumDepth) return false;
   if (isParameter(state, address)) {
     Id<Type> type = currentLocalType(state, address);
-    if (analysisTypeKind(state, type) != TypeKind::Address) return false;
-    Id<Type> target = componentType(state, type);
-    return isStructOrArrayType(state, target) &&
-           std::ranges::all_of(replacementLocations(state, target), [&](AbstractLocation location) {
-             return isLocationKept(state, location);
-           });
+    return analysisTypeKind(state, type) == TypeKind::Address &&
+           isRecordKept(state, componentType(state, type));
   }
   Id<IrNode> definition = findSoleDefinition(state, address);
   if (!definition) return false;
   const IrNode& node = state.program.nodes[definition];
   auto base = [&] { return irOperand(state.program, definition, 0); };
   switch (node.kind) {
-    case IrNodeKind::LocalAddress: return isReferenceStable(state, base(), depth + 1);
+    case IrNodeKind::LocalAddress:
+      return isReferenceStable(state, base(), depth + 1) || isOwnRecordKept(state, base());
     case IrNodeKind::FieldAddress:
       return isFieldKept(state, currentLocalType(state, base()), node.target) &&
              isValueStable(state, base(), depth + 1);

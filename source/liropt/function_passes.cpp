@@ -159,6 +159,7 @@ void finishLoops(LirOptimizer& optimizer) {
     runPass(optimizer, "dropOverwrittenFills", dropOverwrittenFills);
     hoistFromCopies(optimizer);
   }
+  runPass(optimizer, "joinSlots", [](LirOptimizer& state) { return joinSlots(state, true); });
   if (runPass(optimizer, "checkRangesBeforeLoops", checkRangesBeforeLoops, simplify)) {
     mergeEqualValues(optimizer);
     runPass(optimizer, "decideBranches", decideBranches);

@@ -176,12 +176,16 @@ bool choosesChild(const LirOptimizer& optimizer, const Choice& choice, Id<LirNod
   return object && object == objectFrom(choice.whenFalse);
 }
 
-/// Whether one of the values that the phi hands on is this one. Only other phis count as ways
-/// there.
+/// Whether one of the values that the phi hands on is this one. Only other phis and selects count
+/// as ways there.
 bool comesFrom(const LirOptimizer& optimizer, Id<LirNode> phi, Id<LirNode> value, int depth = 0) {
   constexpr int maximumDepth = 4;
   if (phi == value) return true;
   const LirNode& node = nodeAt(optimizer, phi);
+  if (depth < maximumDepth && node.kind == LirOpKind::Select) {
+    return comesFrom(optimizer, resolveValue(optimizer, node.b), value, depth + 1) ||
+           comesFrom(optimizer, resolveValue(optimizer, node.c), value, depth + 1);
+  }
   return depth < maximumDepth && node.kind == LirOpKind::Phi &&
          std::ranges::any_of(lirOperands(optimizer.module, node), [&](Id<LirNode> operand) {
            return comesFrom(optimizer, resolveValue(optimizer, operand), value, depth + 1);
@@ -212,6 +216,72 @@ bool breaksTie(const LirOptimizer& optimizer, const Choice& choice, int position
            });
   };
   return isBest(compare.a) || isBest(compare.b);
+}
+
+/// The cycles from one value to another that is computed from it; -1 when it is not. Only the last
+/// steps count.
+int delayBetween(const LirOptimizer& optimizer, Id<LirNode> start, Id<LirNode> end, int depth = 0) {
+  constexpr int maximumDepth = 5;
+  constexpr int multiplication = 3;
+  end = resolveValue(optimizer, end);
+  if (start == end) return 0;
+  if (depth == maximumDepth || !isNumberable(optimizer, end)) return -1;
+  const LirNode& node = nodeAt(optimizer, end);
+  int longest = -1;
+  for (Id<LirNode> used : lirUsedValues(optimizer.module, node)) {
+    if (used) longest = std::max(longest, delayBetween(optimizer, start, used, depth + 1));
+  }
+  if (longest < 0) return -1;
+  return longest + (node.kind == LirOpKind::Multiply ? multiplication : 1);
+}
+
+/// Whether the condition tells letters of some kind from others, as in
+///   letter >= char("0") and letter <= char("9")
+/// These come in an order that is easy to guess, while numbers above a limit may stand anywhere.
+bool asksForLetters(const LirOptimizer& optimizer, Id<LirNode> condition) {
+  const LirNode& compare = nodeAt(optimizer, resolveValue(optimizer, condition));
+  if (compare.kind != LirOpKind::IntCompare) return false;
+  const LirNode& tested = nodeAt(optimizer, resolveValue(optimizer, compare.a));
+  Id<LirNode> other = resolveValue(optimizer, compare.b);
+  if (!isIntConstant(optimizer, other)) return false;
+  switch (compareCode(compare)) {
+    case LirCompareCode::Equal:
+    case LirCompareCode::NotEqual:
+      // A 0 or a 1 is more likely to be a flag.
+      return nodeAt(optimizer, other).immediate > 1 &&
+             (tested.kind == LirOpKind::Load || tested.kind == LirOpKind::ZeroExtend ||
+              tested.kind == LirOpKind::Phi);
+    case LirCompareCode::UnsignedLess:
+    case LirCompareCode::UnsignedLessOrEqual:
+    case LirCompareCode::UnsignedGreater:
+    case LirCompareCode::UnsignedGreaterOrEqual:
+      return (tested.kind == LirOpKind::Add || tested.kind == LirOpKind::Subtract) &&
+             isIntConstant(optimizer, resolveValue(optimizer, tested.b));
+    default: return false;
+  }
+}
+
+/// Whether some rounds of a loop compute values from their last ones while the others keep them, as
+/// in
+///   if letter >= char("0") and letter <= char("9"): number = number * 10 + int(letter) - 48
+/// With selects each round would have to wait until this is computed.
+bool delaysRounds(const LirOptimizer& optimizer, const Choice& choice) {
+  if (!asksForLetters(optimizer, nodeAt(optimizer, choice.branch).a)) return false;
+  auto delayWhenKeptFrom = [&](Id<LirBlock> keeping, Id<LirBlock> changing) {
+    int delay = 0;
+    for (Id<LirNode> phi : lirBlockPhis(optimizer.module, choice.join)) {
+      Id<LirNode> kept = valueFrom(optimizer, phi, keeping);
+      Id<LirNode> changed = valueFrom(optimizer, phi, changing);
+      if (kept == changed) continue;
+      if (nodeAt(optimizer, kept).kind != LirOpKind::Phi || !comesFrom(optimizer, kept, phi)) {
+        return 0;
+      }
+      delay += std::max(delayBetween(optimizer, kept, changed), 1);
+    }
+    return delay;
+  };
+  return delayWhenKeptFrom(choice.whenFalse, choice.whenTrue) > 1 ||
+         delayWhenKeptFrom(choice.whenTrue, choice.whenFalse) > 1;
 }
 
 /// Whether the choice is between few values that take little to compute. `fits` tells whether a
@@ -496,7 +566,7 @@ bool convertBranchesToSelects(LirOptimizer& optimizer) {
       changed |= joinTextCompare(optimizer, position, addressMark);
       Choice choice = findChoice(optimizer, position);
       if (!choice.join || !isWorthwhile(optimizer, choice, addressMark) ||
-          breaksTie(optimizer, choice, position)) {
+          breaksTie(optimizer, choice, position) || delaysRounds(optimizer, choice)) {
         break;
       }
       convert(optimizer, position, choice);

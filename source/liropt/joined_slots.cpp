@@ -10,7 +10,7 @@ namespace {
 
 constexpr int maximumRounds = 8;  // each reads the whole function
 constexpr size_t maximumPairs = 64;
-constexpr int64_t maximumValueSize = 128;  // smaller slots may still become values
+constexpr int64_t maximumValueSize = 128;  // smaller slots may become values
 constexpr int64_t maximumFilledBytes = 1024;  // of a slot that is filled and then written
 
 struct SlotPair {
@@ -21,21 +21,21 @@ struct SlotPair {
   bool has(int slot) const { return slot == first || slot == second; }
 };
 
-/// The slots when the node copies all of one to the other.
-SlotPair copiedPair(SlotState& state, Id<LirNode> id) {
+/// The slots when the node copies all of one, which is larger than `smaller`, to the other.
+SlotPair copiedPair(SlotState& state, Id<LirNode> id, int64_t smaller) {
   const LirNode& node = nodeAt(state.optimizer, id);
   if (node.kind != LirOpKind::Copy) return {};
   const TrackedSlot* to = state.findWhole(node.a, node.immediate);
   const TrackedSlot* from = state.findWhole(node.b, node.immediate);
-  if (to == nullptr || from == nullptr || node.immediate <= maximumValueSize) return {};
+  if (to == nullptr || from == nullptr || node.immediate <= smaller) return {};
   auto [first, second] = std::minmax({state.numberOf(to), state.numberOf(from)});
   return {first, second};
 }
 
-std::vector<SlotPair> findPairs(SlotState& state) {
+std::vector<SlotPair> findPairs(SlotState& state, int64_t smaller) {
   std::vector<SlotPair> pairs;
   forEachNode(state.optimizer, [&](Id<LirNode> id) {
-    SlotPair pair = copiedPair(state, id);
+    SlotPair pair = copiedPair(state, id, smaller);
     bool isKnown = std::ranges::any_of(pairs, [&](const SlotPair& other) {
       return other.first == pair.first && other.second == pair.second;
     });
@@ -87,7 +87,7 @@ void findConflicts(SlotState& state, std::vector<SlotPair>& pairs) {
     const std::vector<Id<LirNode>>& nodes = nodesAt(state.optimizer, block);
     for (size_t at = nodes.size(); at > 0; at--) {
       SlotUses uses = usesOf(state, nodes[at - 1]);
-      SlotPair copied = copiedPair(state, nodes[at - 1]);
+      SlotPair copied = copiedPair(state, nodes[at - 1], 0);
       for (SlotPair& pair : pairs) {
         if (uses.used.empty() || (pair.first == copied.first && pair.second == copied.second)) {
           continue;
@@ -119,7 +119,7 @@ bool joinPairs(SlotState& state, const std::vector<SlotPair>& pairs) {
   if (joined.empty()) return false;
   for (Id<LirBlock> block : currentBlocks(optimizer)) {
     std::erase_if(nodesOf(optimizer, block), [&](Id<LirNode> id) {
-      SlotPair copied = copiedPair(state, id);
+      SlotPair copied = copiedPair(state, id, 0);
       return std::ranges::any_of(joined, [&](const SlotPair& pair) {
         return pair.first == copied.first && pair.second == copied.second;
       });
@@ -187,7 +187,7 @@ bool removeOverwrittenFills(SlotState& state, Id<LirBlock> block) {
 
 }  // namespace
 
-bool joinSlots(LirOptimizer& optimizer) {
+bool joinSlots(LirOptimizer& optimizer, bool isFinal) {
   buildBlockGraph(optimizer);
   bool changed = false;
   for (int round = 0; round < maximumRounds; round++) {
@@ -195,7 +195,7 @@ bool joinSlots(LirOptimizer& optimizer) {
     findSlots(state);
     if (state.slots.size() < 2) break;
     findEscapes(state);
-    std::vector<SlotPair> pairs = findPairs(state);
+    std::vector<SlotPair> pairs = findPairs(state, isFinal ? 0 : maximumValueSize);
     bool joined = !pairs.empty() && canFindLiveSlots(state);
     if (joined) {
       findConflicts(state, pairs);

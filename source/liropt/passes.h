@@ -118,8 +118,9 @@ bool reloadForSearches(LirOptimizer& optimizer);
 bool makeConstantData(LirOptimizer& optimizer);
 /// Removes copies, fills and stores of stack slots that nobody needs.
 bool optimizeSlotMemory(LirOptimizer& optimizer);
-/// Lets slots that are copied to each other be one where they are not needed at once.
-bool joinSlots(LirOptimizer& optimizer);
+/// Lets slots that are copied to each other be one where they are not needed at once. Small ones
+/// wait for `isFinal`: when nothing makes values of them any more.
+bool joinSlots(LirOptimizer& optimizer, bool isFinal);
 /// Drops what fills slots that are then written as a whole. Slots can be joined no more then.
 bool dropOverwrittenFills(LirOptimizer& optimizer);
 /// The text when the value is a constant; null for others.

@@ -241,6 +241,10 @@ Id<LirNode> writeTable(PathWriter& writer, const RowLoop& loop, Id<LirNode> tabl
   constexpr LirValueType pointer = LirValueType::Pointer;
   Id<LirNode> none = makeIntConstant(optimizer, pointer, 0);
   Id<LirNode> list = splitAddress(optimizer, nodeAt(optimizer, loop.rows).a).base;
+  // They may as well stand in an array in the first one of a list of records.
+  Id<LirNode> element = writeHeaderRead(writer, list, ListObject::element, pointer);
+  Id<LirNode> size = writeHeaderRead(writer, element, TypeDescription::size, word);
+  writer.require(LirCompareCode::Equal, size, writer.number(8));
   Id<LirNode> count = writeHeaderRead(writer, list, ListObject::count, word);
   Id<LirNode> last = writer.compute(LirOpKind::Add, count, writer.number(-1));
   writer.require(LirCompareCode::UnsignedLess, last, writer.number(maximumRows));

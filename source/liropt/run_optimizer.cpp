@@ -338,7 +338,7 @@ void runLirOptimizer(LowIrModule& module, const LirOptimizerOptions& options, Co
   for (Id<LirFunction> function : module.functions.ids()) {
     if (module.functions[function].blocks.empty()) continue;
     setCurrentFunction(optimizer, function);
-    runPass(optimizer, "joinSlots", joinSlots);
+    runPass(optimizer, "joinSlots", [](LirOptimizer& state) { return joinSlots(state, false); });
     runPass(optimizer, "dropOverwrittenFills", dropOverwrittenFills);
   }
   shareRecordsWithCallers(optimizer);

@@ -521,6 +521,44 @@ Shelves:
         for i in range(11):
             self.rows[i] = [float(i)]
 
+Weight:
+    public marks = [0.0; 16]
+
+# One address needs the product of an index, and others multiply it themselves.
+Weights:
+    all = [Weight]
+    others = [Weight]
+
+    sum(n=int, line=[float; 16]) -> int:
+        s = n * 7
+        for i in range(2):
+            if int(line[i]) > length(self.all):
+                line[n % 16] = float(int(line[n % 16]) % 999)
+        s = (s * 31 + int(line[n % 16])) % 1000003
+        for i in range(s % 5):
+            line[(s + i) % 16] += 2.0
+            if s % 3 == i:
+                line[n % 16] += 1.0
+        s = (s * 31 + int(line[n % 16])) % 1000003
+        for weight in self.all:
+            s = (s * 3 + int(weight.marks[2])) % 1000003
+            if s % 7 == 0:
+                break
+            s = (s * 3 + int(line[n % 16])) % 1000003
+        s = (s * 31 + int(self.others[2].marks[n % 16])) % 1000003
+        s = (s * 31 + int(self.all[n % 3].marks[n % 16])) % 1000003
+        return (s * 31 + int(line[n % 16])) % 1000003
+
+    show(n=int):
+        for i in range(3):
+            weight = Weight()
+            for k in range(16):
+                weight.marks[k] = float(i * k)
+            self.all.push(weight)
+            self.others.push(weight)
+        print(self.sum(n + 3, self.all[1].marks))
+        print(self.sum(n + 19, self.all[2].marks))
+
 Main:
     on = true
     counted = 0
@@ -615,6 +653,7 @@ Main:
             for i in range(size):
                 given.push(i)
             print(Crowd.mixed(given))
+        Weights().show(length(args))
         numbers = [float]
         for i in range(64 + length(args)):
             numbers.push(float(i))

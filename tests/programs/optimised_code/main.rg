@@ -755,6 +755,8 @@ Main:
         table.add_row(4, 0, 2.0)
         print(table.cells)
         print(self.signs_of(["plus", "minus", "plus", "plus or minus", "plum"]))
+        bytes = [u8(52), u8(45), u8(50), u8(200), u8(57), u8(58), u8(47), u8(48), u8(129)]
+        print(self.digits_of(bytes), self.bright_ones(bytes))
         print(self.gaps("a b c é"), self.gaps("é é é é✓é "), self.gaps("a b"))
         print(Scanner("12+30+5").sum(), Scanner("12+3é+5").sum(), Scanner("é").sum(), Scanner("").sum(), self.marked("a bé c"))
         zero = float(length(empty))
@@ -853,6 +855,22 @@ Main:
             sum = sum * 3 + int(letter) * (at % 7)
             at += 1
         return sum + at
+
+    # Digits are easy to guess, and the other letters need not wait for a multiplication.
+    digits_of(letters=[u8]) -> int:
+        number = 0
+        for letter in letters:
+            if letter >= 48 and letter <= 57:
+                number = number * 10 + int(letter) - 48
+        return number
+
+    # Here nobody can guess.
+    bright_ones(values=[u8]) -> int:
+        sum = 0
+        for value in values:
+            if value > 127:
+                sum = sum * 31 + int(value)
+        return sum
 
     other_counters(text=string) -> string:
         at = 0

@@ -10,6 +10,32 @@ Row:
     dot(other=Row) -> float:
         return self.x * other.x + self.y * other.y + self.z * other.z + self.w * other.w
 
+Joint:
+    public rows = [[2, 3]; 12]
+    public turn = [f32(0); 12]
+
+    near(other=Joint) -> int:
+        sum = 0
+        for i in range(12):
+            sum = sum * 3 + int(self.turn[i] - other.turn[i])
+        return sum
+    # The rows of the first joint in a list stand where a list of rows would have them.
+    links(other=Joint) -> int:
+        sum = 0
+        for i in range(12):
+            sum = sum * 3 + self.rows[i][0] + length(self.rows[i]) - other.rows[i][1]
+        return sum
+
+Joints:
+    public all = [Joint]
+
+    init():
+        for i in range(3):
+            joint = Joint()
+            for k in range(12):
+                joint.turn[k] = f32(i * 12 + k)
+            self.all.push(joint)
+
 Square:
     public a = Row(1.0, 0.0, 0.0, 0.0)
     public b = Row(0.0, 1.0, 0.0, 0.0)
@@ -217,6 +243,26 @@ Main:
             row[2] = given[2] - row[1]
             print(row)
 
+    # What was taken out stays as it is when its place changes.
+    bends():
+        joints = Joints()
+        joint = joints.all[1]
+        turn = joints.all[2].turn
+        others = joints
+        joints.all[1].turn[3] = 50
+        joints.all[2] = Joint()
+        print(joint.turn[3], joint.near(joints.all[1]), turn[11], joints.all[2].turn[11])
+        for i in range(3):
+            turn = joints.all[i].turn
+            joints.all[i].turn[i] = turn[i + 1] + 7
+            before = turn[i]
+            turn = joints.all[i].turn
+            print(before, turn[i], turn[(i * 5) % 12])
+            joints.all.push(joints.all[i])
+        joints = Joints()
+        print(others.all[1].near(others.all[4]), length(others.all), joints.all[1].near(others.all[1]))
+        print(joints.all[0].links(joints.all[length(others.all) % 3]))
+
     init(args=[string]):
         self.steps()
         self.changes()
@@ -224,4 +270,5 @@ Main:
         self.cards()
         self.marks()
         row = [1.0, 2.0, 3.0]
+        self.bends()
         self.fill([[0.0, 0.0, 0.0], row, [5.0, 6.0]], row)
