@@ -207,6 +207,8 @@ TEST(OptimizedListing, ShowsEachPass) {
            {"Main_blurred", "rt_constants_", 0, 2},
            {"Main_blurred", "icmp slt", 4, 1},
            {"Main_around", "rt_constants_", 0, 0},
+           // All ways of a choice store together, and without a jump.
+           {"Main_marks_of", "store i8", 18, 3},
        }},
       {"text_rests",
        {

@@ -168,7 +168,9 @@ void finishLoops(LirOptimizer& optimizer) {
     runPass(optimizer, "applySignFacts", applySignFacts);
     runAndMerge(optimizer, "hoistLoopInvariants", hoistLoopInvariants);
   }
-  if (runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify)) {
+  bool choosesAnew = runPass(optimizer, "joinStoresOfWays", joinStoresOfWays, simplify);
+  choosesAnew |= runPass(optimizer, "keepWhatChoicesRead", keepWhatChoicesRead, simplify);
+  if (choosesAnew) {
     runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
     mergeEqualValues(optimizer);
   }
@@ -348,6 +350,9 @@ void runFunctionPasses(LirOptimizer& optimizer) {
   bool isFinal = !optimizer.options.rotateLoops;  // `finishFunction` does nothing then
   if (appendsNumbers(optimizer)) runPass(optimizer, "applySignFacts", applySignFacts, simplify);
   runPass(optimizer, "joinPushesOfArms", joinPushesOfArms, simplify);
+  if (runPass(optimizer, "joinStoresOfWays", joinStoresOfWays, simplify)) {
+    runPass(optimizer, "convertBranchesToSelects", convertBranchesToSelects, simplify);
+  }
   runPass(
       optimizer, "shortenAppends",
       [isFinal](LirOptimizer& state) { return shortenAppends(state, isFinal); }, simplify);

@@ -360,6 +360,8 @@ bool isOwnCall(const LirOptimizer& optimizer, Id<LirNode> node);
 bool fillNewLists(LirOptimizer& optimizer);
 /// Pushes to a list behind a choice when all its ways end with that.
 bool joinPushesOfArms(LirOptimizer& optimizer);
+/// Lets ways that meet store together when they end with storing to the same place.
+bool joinStoresOfWays(LirOptimizer& optimizer);
 /// Lets loops append short texts and list elements without a call while the buffer has room. Where
 /// a loop does more with them, that waits for `isFinal`: when the function has been copied into
 /// another one, less may be in the way.

@@ -563,6 +563,16 @@ Main:
     on = true
     counted = 0
 
+    # A way into a loop and one to its next round store to the same element.
+    last_stored(n=int, row=[int]) -> int:
+        i = 0
+        if n > 3:
+            row[0] = 1
+        while i < row[1] + n:
+            i += row[2]
+            row[0] = 2
+        return i * 10 + row[0]
+
     # Counts truth values beside an operand in memory.
     elements(n=int, flags=[bool], counts=[int]) -> int:
         v1 = n + 1
@@ -582,6 +592,7 @@ Main:
         for n in [-9, 0, 5, 123456789]:
             print(Values().crowd(n, 1), Values().crowd(n, 3), Values().crowd(n, 10))
         print(Values().taken([3, -4, -9223372036854775807 - 1, 0, 9], [true, false, false, true, true]))
+        print(self.last_stored(2, [5, 7, 2]), self.last_stored(4, [5, -4, 2]), self.last_stored(4, [5, 7, 2]))
         print(Values().swapped(1, 2, 4), Values().swapped(1, 2, 5))
         print(Values().least(3, 7, 10), Values().least(7, 3, 10), Values().half(12.0, 3))
         for n in [0, 1, -3, 1 << 60]:

@@ -659,6 +659,7 @@ Main:
         print(self.weights_of("MCDXVIé"), self.weights_of("IVUCM"))
         print(self.checked_places("a_z@09q@_"), self.checked_places("_@q_`a"), self.checked_places("q@é"))
         print(self.sorted_letters("a(b c((dé efghijklmn(é(opqrst uvü w"))
+        print(self.marks_of([3, 11, 15, 21, 20, 10, 99]), self.row_after([0, 1, 2, 3]), self.row_after([2, 1, 0]))
         cells = [[1, 0, 0, 1], [0, 1, 1, 0], [1, 1, 0, 0]]
         for size in [3, 1, -1, -3]:
             print(self.nearby(size, 4, cells), self.nearby(3, -size, cells))
@@ -1426,3 +1427,38 @@ Main:
             while length(waiting) > 1:
                 marks += to_text(waiting.pop())
         return f"{word} {marks} {words}"
+
+    # Each way stores to the same element, and one of them counts besides.
+    marks_of(data=[int]) -> [u8]:
+        marks = [u8]
+        large = 0
+        for _ in data:
+            marks.push(9)
+        for i in range(length(data)):
+            if data[i] > 20:
+                marks[i] = 2
+                large += 1
+            elif data[i] > 10 and data[i] != 15:
+                marks[i] = 1
+            else:
+                marks[i] = 0
+        marks.push(u8(large))
+        return marks
+
+    # The ways store to two elements, not all in the same order.
+    row_after(ways=[int]) -> [int]:
+        row = [0, 0, 0]
+        for way in ways:
+            if way == 0:
+                row[way] = way + 5
+                row[2] += 3
+            elif way == 1:
+                row[way] = 6
+                row[2] = row[0] + 7
+            elif way == 2:
+                row[2] = 1
+                row[way - 2] = row[2]
+            else:
+                row[1] = row[2]
+                row[2] = 4
+        return row
