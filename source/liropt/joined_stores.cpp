@@ -1,5 +1,4 @@
 #include <algorithm>
-#include <ranges>
 
 #include "liropt/passes.h"
 
@@ -26,10 +25,10 @@ bool isPlainStore(const LirNode& node) {
 std::vector<int> endOfWay(const LirOptimizer& optimizer, int last) {
   const BlockGraph& graph = optimizer.graph;
   if (!terminatorOf(optimizer, graph.blocks[size_t(last)], LirOpKind::Branch)) return {};
-  auto behind = nodesAt(optimizer, last) | std::views::reverse | std::views::drop(1);
-  auto store =
-      std::ranges::find_if(behind, [&](Id<LirNode> id) { return !isNumberable(optimizer, id); });
-  if (store == behind.end() || !isPlainStore(nodeAt(optimizer, *store))) return {};
+  const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, last);
+  auto store = std::find_if(nodes.rbegin() + 1, nodes.rend(),
+                            [&](Id<LirNode> id) { return !isNumberable(optimizer, id); });
+  if (store == nodes.rend() || !isPlainStore(nodeAt(optimizer, *store))) return {};
   std::vector<int> end{last};
   while (end.size() < maximumBlocks && graph.predecessors[size_t(end.back())].size() == 1) {
     int before = graph.predecessors[size_t(end.back())][0];
@@ -112,9 +111,9 @@ struct SharedEnd {
 /// The last nodes of the block that are no constants.
 std::vector<Id<LirNode>> lastSteps(const LirOptimizer& optimizer, int block) {
   std::vector<Id<LirNode>> steps;
-  for (Id<LirNode> id : nodesAt(optimizer, block) | std::views::reverse) {
-    if (steps.size() == maximumSteps) break;
-    if (!isConstant(nodeAt(optimizer, id).kind)) steps.push_back(id);
+  const std::vector<Id<LirNode>>& nodes = nodesAt(optimizer, block);
+  for (auto id = nodes.rbegin(); id != nodes.rend() && steps.size() < maximumSteps; ++id) {
+    if (!isConstant(nodeAt(optimizer, *id).kind)) steps.push_back(*id);
   }
   std::ranges::reverse(steps);
   return steps;
